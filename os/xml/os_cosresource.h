@@ -1,0 +1,78 @@
+#pragma once
+// Reads the container of named read-only blobs that every deliverable carries in its own file.
+
+#include <cstddef>
+#include <cstdint>
+
+#include "os/core/os_def.h"
+
+enum EOSRESOURCETYPE : int32_t {
+    OS_RESOURCETYPE_DATA = 1,  // what every reader passes
+    OS_RESOURCETYPE_ICON = 2,
+};
+
+// What kind of executable a file is.
+enum EOSCFGOSPLATFORM : int32_t {
+    OS_CFGOSPLATFORM_UNKNOWN = 0,
+    OS_CFGOSPLATFORM_WINDOWS = 1,
+    OS_CFGOSPLATFORM_MAC = 2,
+    OS_CFGOSPLATFORM_LINUX = 3,
+};
+
+// Stands for the calling module's own file.
+inline constexpr char OS_RESOURCE_LOCAL[] = "OsResourceGetLocal";
+
+// One entry of a container's directory. The directory is its last 64 entries; the 64th describes the container.
+struct OsResourceEntry {
+    char szName[32];
+    uint64_t u64Offset;
+    uint64_t u64Size;
+    uint64_t u64Flags;
+};
+static_assert(sizeof(OsResourceEntry) == 56);
+
+struct OsResourceFooter {
+    OsResourceEntry aentry[64];
+};
+static_assert(sizeof(OsResourceFooter) == 3584);
+
+class COsResourceImpl;
+
+class COsResource {
+public:
+    COsResource();
+    ~COsResource();
+    COsResource(const COsResource&) = delete;
+    COsResource& operator=(const COsResource&) = delete;
+
+    // Names are compared without regard to case. 14 when the file has no such resource.
+    EOSSTS Open(const char* a_szFile, const char* a_szResourceName, EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
+    void* GetPointer();    // not terminated: copy with the size
+    uint64_t GetSize();
+    uint64_t GetOffset();  // in the file
+    void Close();
+
+    // Lists the names in the container's order. All out arguments may be null. With start, end, copy and size all
+    // given they receive the container itself; free the copy with COsMem::Free.
+    EOSSTS FindFirst(const char* a_szFile, char* a_szName, size_t a_sizetName, uint64_t* a_pu64Start, uint64_t* a_pu64End,
+                     void** a_ppvCopy, uint64_t* a_pu64Size, EOSCFGOSPLATFORM* a_peoscfgosplatform,
+                     const char** a_pszProcessor, const char** a_pszPlacement,
+                     EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
+    EOSSTS FindNext(char* a_szName, size_t a_sizetName);
+    void FindClose();
+
+    // The file's version as dotted text, from its resource "VERSION" or "VERSIONSIMPLE".
+    static EOSSTS GetVersion(const char* a_szFile, char* a_szVersion, size_t a_sizetVersion,
+                             const char* a_szResourceName = "VERSION", bool a_blNoFallback = false);
+    // The version of a .NET assembly, which has no such resource.
+    static EOSSTS GetVersionInfo(const char* a_szFile, char* a_szVersion, size_t a_sizetVersion, bool a_blFlag = false);
+    static EOSCFGOSPLATFORM GetFileType(const char* a_szFile, const char** a_pszProcessor, bool a_blLogUnknown);
+    static EOSSTS GetVersionFileDescription(const char* a_szFile, char* a_szDescription, size_t a_sizetDescription);
+    static int CheckVersion(const char* a_szVersion, bool a_blFlag1, bool a_blFlag2);
+
+private:
+    COsResourceImpl* m_posresourceimpl;
+};
+
+// Frees what was remembered of the files read; for the services stop.
+void OsResourceCleanupStatic();
