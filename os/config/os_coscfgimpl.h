@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 #include "os/config/os_coscfg.h"
 
@@ -53,6 +54,18 @@ void OsCfgFreeEnvList();
 
 // True when a system constant (default "yes") reads "yes", in any case.
 bool OsCfgSysConstIsYes(const char* key);
+
+// The process's environment is read and changed under this lock. Nothing is logged while it is held.
+extern std::mutex s_mutexEnvironment;
+
+// Model folders whose logs stay in local folders (or not): COsCfg::SetLocalLogFlags finds them, COsCfg::GetLocalLogFlag
+// reads them. The first entry without a name ends the table.
+struct OsCfgLocalLog {
+    char szName[32];
+    bool blLocal;
+};
+constexpr int kLocalLogs = 64;
+void OsCfgSetLocalLogTable(const OsCfgLocalLog (&entries)[kLocalLogs]);
 
 // Everything that one configuration object owns. Zeroed when it is made; cells point at the texts here.
 struct OsCfgValues {
