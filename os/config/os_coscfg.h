@@ -353,5 +353,6 @@ public:
     static char** GetThrowAwayPointer();
 
 private:
+    friend struct OsCfgValues* OsCfgCurrentValues();
     COsCfgImpl* m_poscfgimpl = nullptr;
 };

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string>
 
 #include "os/config/os_coscfg.h"
 
@@ -57,6 +58,15 @@ bool OsCfgSysConstIsYes(const char* key);
 
 // The process's environment is read and changed under this lock. Nothing is logged while it is held.
 extern std::mutex s_mutexEnvironment;
+std::string OsCfgEnvText(const char* name);     // empty when it isn't set
+void OsCfgEnvRemove(const char* prefix);        // every variable whose name begins so, in any case
+
+// The variable that the services arguments came from, for log lines; the collector's data in a document.
+const char* OsCfgArgumentsVariable();
+void OsCfgTakeLogCollector(const char* document);
+// A setting of an identity document: without _T("...") around it; "0" and "NULL" mean none.
+std::string OsCfgUnwrap(std::string text);
+std::string OsCfgFromBase64(const std::string& text);  // empty when it is none
 
 // Model folders whose logs stay in local folders (or not): COsCfg::SetLocalLogFlags finds them, COsCfg::GetLocalLogFlag
 // reads them. The first entry without a name ends the table.
@@ -177,6 +187,9 @@ struct OsCfgValues {
     COsThread* m_posthreadManageLogDirectories;
 };
 
+// What g_poscfg owns; null without it.
+OsCfgValues* OsCfgCurrentValues();
+
 class COsCfgImpl {
 public:
     COsCfgImpl(const char* name, EOSCFGENTITY entity);
@@ -189,6 +202,10 @@ public:
     EOSSTS Set(uint32_t section, uint32_t tag, const char* value, bool owned);
     EOSSTS Set(const char* section, const char* tag, const char* value, bool owned);
     void BindCallerTables(const char* arguments);
+    bool FindNames(const char* section, const char* tag, uint32_t& sectionid, uint32_t& tagid) const;
+    void SetFromFile(const char* section, const char* tag, const char* value);
+    bool IsSection(const char* section) const;
+    void FreeOwnedValues();
 
     void Load();
     EOSSTS LoadFile(const char* path, char* data, const char* mode);
