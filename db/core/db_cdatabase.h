@@ -200,9 +200,9 @@ public:
     EDBID_WINDOW GetWindow(CDbDatum* datum);
     EDBID_WINDOW GetWindow();
     EDBID_WINDOWBIN GetWindowBin();
-    EDBSTS SetWindow(EDBID_WINDOW window);
+    void SetWindow(EDBID_WINDOW window);
     void SetCurrentWindowBin();
-    EDBSTS DeleteAllWindows();
+    void DeleteAllWindows();
     EOSSTS DeleteCurrentWindow(EDBID_WINDOWBIN windowbin);
     CDbDatum* Find(EDBID id);
     CDbDatum* FindInBin(EDBBIN bin, EDBID id);
