@@ -200,9 +200,9 @@ public:
     EDBID_WINDOW GetWindow(CDbDatum* datum);
     EDBID_WINDOW GetWindow();
     EDBID_WINDOWBIN GetWindowBin();
-    void SetWindow(EDBID_WINDOW window);
+    EDBSTS SetWindow(EDBID_WINDOW window);
     void SetCurrentWindowBin();
-    void DeleteAllWindows();
+    EDBSTS DeleteAllWindows();
     EOSSTS DeleteCurrentWindow(EDBID_WINDOWBIN windowbin);
     CDbDatum* Find(EDBID id);
     CDbDatum* FindInBin(EDBBIN bin, EDBID id);

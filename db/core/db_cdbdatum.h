@@ -1,0 +1,170 @@
+#pragma once
+// One setting of the scanner: a capability in one bin of one scan window. Its kind (CDbEnum, CDbRange, CDbString) adds the
+// allowed values; the capability items derive from the kinds.
+//
+// All settings of the process stand in one table. Window 0 holds the items themselves; windows 1 to 10 hold plain
+// CDbDatum copies of the window-level settings, with values of their own but without a kind: never cast those, ask the
+// item of window 0.
+
+#include "db/core/db_lookup2.h"
+#include "db/core/db_types.h"
+
+class CDbNotify;
+
+// The writer into which every MakeXml puts its arguments.
+struct DbMakeXml {
+    COsXmlTask* task;
+};
+
+struct DbDatumCommon {
+    CDbDatum* slot[kDbWindows][kDbIds][kDbBins];
+    CDatabase* database;
+    CDbNotify* notify;
+    CDbDatum* fallback;      // what DbDatumFindQuick answers for an empty slot
+    uint32_t state;          // EDBSTATE bits
+    DbMakeXml* makexml;
+    CDbDatum* modified;      // the setting whose change started the running cycle
+    int32_t windows;
+};
+
+class CDbDatum {
+public:
+    CDbDatum();
+    CDbDatum(EDBID id, EDBBIN bin);
+    CDbDatum(EDBID id, EDBBIN bin, CDbDatum* datum);
+    CDbDatum(EDBID_WINDOW window, EDBID id, EDBBIN bin);  // a copy of the window-0 setting, which may be missing
+    virtual ~CDbDatum();
+    CDbDatum(const CDbDatum&) = delete;
+    CDbDatum& operator=(const CDbDatum&) = delete;
+
+    // Non-zero when b counts as different from a for the marks of differing sides and images. Texts come as pointers.
+    virtual int Compare(long a, long b);
+
+    // The table
+    static DbDatumCommon* ms_pdatumcommon;
+    static void InitStatic(bool rearm);
+    void InitCDbDatum(EDBID id, EDBBIN bin, CDbDatum* datum);
+    static void Shutdown();
+    static void SetDatabase(CDatabase* database);
+    static CDbNotify* GetDbNotify();
+    static CDbDatum* DbDatumFind(int window, int id, int bin);
+    static CDbDatum* DbDatumFindQuick(int window, int id, int bin);
+    static CDbDatum* DbDatumFindFirst();
+    static CDbDatum* DbDatumFindNext(CDbDatum* datum);
+    static CDbDatum* DbDatumFindFirstIgnoreAccess();
+    static CDbDatum* DbDatumFindNextIgnoreAccess(CDbDatum* datum);
+    static CDbDatum* DbDatumFindFirstInBin(EDBBIN bin);
+    static CDbDatum* DbDatumFindNextInBin(CDbDatum* datum);
+    static void SetDbState(EDBSTATE state);
+    static void ClearDbState(EDBSTATE state);
+    static bool TestDbState(EDBSTATE state) { return (ms_pdatumcommon->state >> state & 1) != 0; }
+    static CDbDatum* GetModified();
+    static void ClearModified();
+
+    // What it is
+    EDBID_WINDOW GetWindow() const { return m_window; }
+    EDBID GetId() const { return m_id; }
+    EDBBIN GetBin() const { return m_bin; }
+    const char* GetName() const { return m_name; }  // the symbol without "DB_ID_"
+    EDBDATATYPE GetDataType() const { return m_datatype; }
+    EDBCONTAINERTYPE GetContainerType() const { return m_containertype; }
+    DbLookup2* GetLookup() const { return m_lookup; }
+    void SetIdentity(EDBID id, EDBBIN bin, const char* name);
+    void SetLookup(DbLookup2* lookup) { m_lookup = lookup; }
+    CDbDatum* Base() const { return ms_pdatumcommon->slot[0][m_id][m_bin]; }  // the item of window 0
+
+    EDBSTS InitDatumLong(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, int current, int value);
+    EDBSTS InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length, char* current,
+                           char* value, char* restore, char* previous, char* profile);
+
+    EDBACCESS GetAccess() const;
+    EDBACCESS SetAccess(EDBACCESS access);  // the former one
+    bool IsModifiable() const;
+    EDBDEVICEDATA GetDeviceData() const;
+    void SetDeviceData(EDBDEVICEDATA devicedata) { m_devicedata = devicedata; }
+    static EDBBIN GetBinOtherSide(EDBBIN bin);
+    static EDBBIN GetBinSameSide(EDBBIN bin);
+
+    EDBSTS RegisterCallback(EDBCALLBACK kind, DbCallback callback, void* user);
+    void Load();
+    void DeviceUpdate();
+
+    // Long values
+    int GetCurrentLong();  // asks the scanner first, when a callback is registered
+    int GetCurrentLongNoCallback() const { return m_long.current; }
+    int GetOwnDefaultLong() const { return m_long.value; }
+    int GetRestoreLong() const { return m_long.restore; }
+    int GetPreviousLong() const { return m_long.previous; }
+    int GetProfileLong() const { return m_long.profile; }
+    void SetOwnDefaultLong(int value) { m_long.value = value; }
+    void SetProfileLong(int value) { m_long.profile = value; }
+    EDBSTS SetCurrentLong(int value);
+    EDBSTS ForceCurrentLong(int value);
+    void SetCurrentLongSimple(int value) { m_long.current = value; }
+    void CopyCurrentLong(int value);
+    void FixDefaultResetLong(int value);
+
+    // Texts
+    const char* GetCurrentString();
+    const char* GetCurrentStringNoCallback() const;
+    const char* GetDefaultString() const;
+    const char* GetPreviousString() const;
+    const char* GetProfilesString() const;
+    EDBSTS SetCurrentString(const char* text);
+    EDBSTS ForceCurrentString(const char* text);
+    void SetCurrentStringSimple(const char* text);
+    void CopyCurrentString(const char* text);
+    void FixDefaultResetString(const char* text);
+    EDBSTS SetDefaultString(const char* text);
+    void UpdateProfilesString();
+    size_t GetSizetMaxString() const { return m_string.length; }
+    EDBSTS SetSizetMaxString(size_t length);
+
+    void Remember();
+    void Restore();
+    int CompareCurrentWithRestoreValue() const;
+    void SetModified();
+    bool WasModified() const;
+    bool WasModifiedWindow() const;
+
+    EDBSTS FixDefault();
+    // With a name: that argument, its value read as text. Without: under the capability's keyword, in its own form.
+    void MakeXml(long value, EDBDEVICEDATA mask, const char* name);
+    void FreeDynamicLookup2EnumTable();
+
+protected:
+    bool IsWanted(EDBDEVICEDATA mask) const;  // whether a device-settings document of that mask holds this setting
+    void AddToDocument(const char* name, const char* value);
+
+    EDBCONTAINERTYPE m_containertype;
+
+private:
+    void Clear();
+    EDBSTS CheckText(const char* text) const;
+    void Call(EDBCALLBACK kind);
+    void MarkProfileDifference(bool differs);
+    void MarkTwinDifferences(long value);
+    bool DiffersInTwin(EDBBIN twin, long value) const;
+    long CurrentAsLong() const;
+    const char* TextOf(char* text) const;
+
+    EDBID_WINDOW m_window;
+    EDBID m_id;
+    EDBBIN m_bin;
+    const char* m_name;
+    EDBDATATYPE m_datatype;
+    EDBDEVICEDATA m_devicedata;
+    EDBACCESS m_access;
+    DbLookup2* m_lookup;
+    union {
+        struct {
+            int32_t current, value, restore, previous, profile;  // value: the default
+        } m_long;
+        struct {
+            size_t length;  // most characters
+            char *current, *value, *restore, *previous, *profile;
+        } m_string;
+    };
+    DbCallback m_callback[DB_CALLBACK_LOAD];
+    void* m_user[DB_CALLBACK_LOAD];
+};
