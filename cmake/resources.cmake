@@ -1,8 +1,9 @@
 # The catalogue of capabilities and models in db/data: what is derived from it is written while configuring, because
-# everybody includes its headers ("db/built/db_def.h"). A changed table configures again by itself.
+# everybody includes its headers ("db/built/db_def.h"). A changed table or a new item unit configures again by itself.
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
-file(GLOB catalogue CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/data/*.tsv)
+file(GLOB catalogue CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/data/*.tsv ${PROJECT_SOURCE_DIR}/tools/modeldata/*.py)
+file(GLOB item_units CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/items/*/db_id_*.cpp)
 set(catalogue_tool ${PROJECT_SOURCE_DIR}/tools/gen_modeldata.py)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${catalogue} ${catalogue_tool})
 execute_process(COMMAND ${Python3_EXECUTABLE} ${catalogue_tool} ${PROJECT_BINARY_DIR}/generated COMMAND_ERROR_IS_FATAL ANY)

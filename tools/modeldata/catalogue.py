@@ -1,0 +1,132 @@
+"""Reads the tables in db/data: the one place where capabilities, their values, languages, labels and models are listed."""
+import csv
+import re
+from functools import cached_property
+from pathlib import Path
+from typing import NamedTuple
+
+ROOT = Path(__file__).resolve().parents[2]
+DATA = ROOT / "db" / "data"
+
+BINS = ["SEARCH", "MACHINE", "BITONAL_FRONT", "BITONAL_REAR", "COLOR_FRONT", "COLOR_REAR"]
+ACCESS = ["UNDEFINED", "DISABLED", "HIDDEN", "READONLY", "READWRITE", "DISABLEDRW", "HIDDENRW", "HIDDENRO", "ENABLED"]
+DEVICEDATA = {"NONE": 0x0, "SETTINGS": 0x4, "STAMP": 0x40}
+GROUPS = {
+    "MACHINE": 0x1, "PRINTER": 0x2, "IMAGEADDRESS": 0x4, "MULTIFEED": 0x8, "BATCH": 0x10, "PATCH": 0x20,
+    "FUNCTIONKEY": 0x40, "DUALSTACKING": 0x80, "FEEDER": 0x100, "IMAGEFORMAT": 0x200, "GEOMETRY": 0x400,
+    "ENHANCEMENT": 0x800, "DROPOUT": 0x1000, "COLOR": 0x2000, "BARCODE": 0x4000, "DIAGNOSTIC": 0x20000,
+    "METER": 0x40000, "RUNTIME": 0x1000000, "DEVICE": 0x2000000, "STAMP": 0x40000000,
+}
+KINDS = {"enumeration": "CDbEnum", "range": "CDbRange", "string": "CDbString"}
+
+# Languages of the labels, in their fixed order; the first is the one that the texts are written in.
+LABEL_LANGUAGES = ("en_usa ar_arb ch_chn ch_twn cs_cze de_deu el_grc es_esp fr_fra hu_hun it_ita jp_jpn ko_kor nl_nld "
+                   "pl_pol pt_bra ro_rom ru_rus tr_tur").split()
+
+
+class Value(NamedTuple):
+    number: int
+    symbol: str
+    keyword: str
+
+
+class Capability(NamedTuple):
+    id: int
+    symbol: str        # DB_ID_...
+    item: str          # class of its item
+    kind: str          # enumeration, range, string
+    level: str         # machine, camera, window
+    order: int         # in which the items of a level are made
+    group: str
+    keyword: str       # towards scanner, user interface and labels; may be empty
+    driver: str        # in host tasks and profiles; may be empty
+    operations: list   # that its item has of its own
+    values: list
+
+    @property
+    def name(self):
+        return self.symbol.removeprefix("DB_ID_")
+
+
+class Bin(NamedTuple):
+    """What the built-in default database holds for one capability in one bin."""
+    name: str          # M, BF, CF
+    access: str
+    default: str
+    values: list       # of an enumeration
+    limits: dict       # of a range or string
+
+
+def read_table(name, folder=DATA):
+    with open(folder / name, encoding="utf-8", newline="") as file:
+        return [{column: value or "" for column, value in row.items()}
+                for row in csv.DictReader(file, delimiter="\t", quoting=csv.QUOTE_NONE)]
+
+
+class Catalogue:
+    @cached_property
+    def capabilities(self):
+        capabilities = []
+        for row in read_table("capabilities.tsv"):
+            values = []
+            for text in row["values"].split():
+                number, symbol, keyword = text.split(":", 2)
+                values.append(Value(int(number), symbol, keyword))
+            capabilities.append(Capability(
+                int(row["id"]), row["symbol"], row["class"], row["kind"], row["level"], int(row["order"]), row["group"],
+                row["keyword_c"], row["keyword_l"], row["operations"].split(), values))
+        return capabilities
+
+    @cached_property
+    def by_symbol(self):
+        return {capability.symbol: capability for capability in self.capabilities}
+
+    def level(self, name):
+        return sorted((c for c in self.capabilities if c.level == name), key=lambda c: c.order)
+
+    @cached_property
+    def languages(self):
+        """Rows of all languages. The first is no language, the last ends the table."""
+        return read_table("languages.tsv")
+
+    @cached_property
+    def models(self):
+        return read_table("models.tsv")
+
+    @cached_property
+    def brand(self):
+        return {row["key"]: row["value"] for row in read_table("brand.tsv")}
+
+    def records(self, everything):
+        """{symbol: (device data, [Bin])} of the built-in default database, in its order."""
+        records = {}
+        for row in read_table("dbrecords.tsv"):
+            if row["set"] != "product" and not everything:
+                continue
+            capability = self.by_symbol[row["symbol"]]
+            values, limits = [], {}
+            if capability.kind == "enumeration":
+                values = [int(number) for number in row["values"].split()]
+            else:
+                limits = dict(part.split("=") for part in row["values"].split())
+            records.setdefault(row["symbol"], (row["device"], []))[1].append(
+                Bin(row["bin"], row["access"], row["default"], values, limits))
+        return records
+
+    @cached_property
+    def labels(self):
+        """(key, comment, texts by language). A part in braces is the same in every language."""
+        translations = {row["en_usa"]: row for row in read_table("texts.tsv")}
+        labels = []
+        for row in read_table("labels.tsv"):
+            same = re.findall(r"\{(.*?)\}", row["text"])
+            pattern = re.sub(r"\{.*?\}", "{}", row["text"])
+            translated = translations.get(pattern) or dict.fromkeys(LABEL_LANGUAGES, pattern)
+            labels.append((row["key"], row["comment"],
+                           [translated[language].format(*same) for language in LABEL_LANGUAGES]))
+        return labels
+
+
+def language_name(row):
+    """The language's name in the enumerations; aliases of scanning interfaces have no documentation name."""
+    return (row["documentation"] or row["lexicon"]).upper()
