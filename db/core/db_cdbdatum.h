@@ -117,7 +117,7 @@ public:
     void FixDefaultResetString(const char* text);
     EDBSTS SetDefaultString(const char* text);
     void UpdateProfilesString();
-    size_t GetSizetMaxString() const { return m_string.length; }
+    size_t GetSizetMaxString() const { return m_datatype == DB_DATATYPE_STRING ? m_string.length : 0; }
     EDBSTS SetSizetMaxString(size_t length);
 
     void Remember();
@@ -134,7 +134,8 @@ public:
 
 protected:
     bool IsWanted(EDBDEVICEDATA mask) const;  // whether a device-settings document of that mask holds this setting
-    void AddToDocument(const char* name, const char* value);
+    // Into the make-XML task; as CDATA when asked to, or when the value holds markup.
+    void AddToDocument(const char* name, const char* value, bool cdata);
 
     EDBCONTAINERTYPE m_containertype;
 
