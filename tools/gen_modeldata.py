@@ -11,7 +11,7 @@ from pathlib import Path
 
 sys.dont_write_bytecode = True
 
-from modeldata import headers  # noqa: E402
+from modeldata import headers, resources, sources  # noqa: E402
 from modeldata.catalogue import Catalogue  # noqa: E402
 
 
@@ -36,6 +36,21 @@ def main():
     items, without = headers.items_header(catalogue)
     write(output / "db/built/db_items.h", items)
     write(output / "db/built/items_without_unit.txt", without)
+
+    write(output / "dez/lookup.dez", sources.lookup_source(catalogue))
+    write(output / "dez/labels.dez", sources.labels_source(catalogue))
+    write(output / "dez/database.dez", sources.database_source(catalogue, everything=False))
+    carried = {
+        "driver": resources.of_driver(catalogue, everything=False),
+        "driver_full": resources.of_driver(catalogue, everything=True),
+        "velmond": resources.of_velmond(catalogue),
+        "tarnix": resources.of_tarnix(catalogue),
+        "test": resources.of_test(catalogue),
+    }
+    for program, files in carried.items():
+        write(output / "resources" / program / "names.txt", "\n".join(files))
+        for name, content in files.items():
+            write(output / "resources" / program / name, content)
 
 
 if __name__ == "__main__":

@@ -114,17 +114,21 @@ class Catalogue:
         return records
 
     @cached_property
+    def texts(self):
+        return {row["en_usa"]: row for row in read_table("texts.tsv")}
+
+    def translate(self, text):
+        """{language: text}. A part in braces is the same in every language."""
+        same = re.findall(r"\{(.*?)\}", text)
+        pattern = re.sub(r"\{.*?\}", "{}", text)
+        translated = self.texts.get(pattern) or {}
+        return {language: (translated.get(language) or pattern).format(*same) for language in LABEL_LANGUAGES}
+
+    @cached_property
     def labels(self):
-        """(key, comment, texts by language). A part in braces is the same in every language."""
-        translations = {row["en_usa"]: row for row in read_table("texts.tsv")}
-        labels = []
-        for row in read_table("labels.tsv"):
-            same = re.findall(r"\{(.*?)\}", row["text"])
-            pattern = re.sub(r"\{.*?\}", "{}", row["text"])
-            translated = translations.get(pattern) or dict.fromkeys(LABEL_LANGUAGES, pattern)
-            labels.append((row["key"], row["comment"],
-                           [translated[language].format(*same) for language in LABEL_LANGUAGES]))
-        return labels
+        """(key, comment, texts in the order of the languages)"""
+        return [(row["key"], row["comment"], list(self.translate(row["text"]).values()))
+                for row in read_table("labels.tsv")]
 
 
 def language_name(row):

@@ -1,0 +1,16 @@
+#!/usr/bin/env bash
+# Tells whether the user has an active login session: ends with 0 when there is one, else with 1.
+user=${SUDO_USER:-${USER:-}}
+if [ -z "$user" ] || [ ! -d "/home/$user" ]; then
+  user=$(tr '\0' '\n' <"/proc/$$/environ" | sed -n 's/^LOGNAME=//p')
+fi
+while read -r session _; do
+  case $session in
+    '' | *SESSION* | *listed.*) continue ;;
+  esac
+  state=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote "$session")
+  if grep -qx 'State=active' <<<"$state" && grep -qxF "Name=$user" <<<"$state"; then
+    exit 0
+  fi
+done < <(loginctl list-sessions)
+exit 1

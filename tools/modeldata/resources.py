@@ -1,0 +1,82 @@
+"""The read-only files that each program and the driver carry, by name and in the order of their container."""
+from . import pictures, sources
+from .catalogue import LABEL_LANGUAGES, ROOT, read_table
+
+# Eight digits: major, minor, build, revision. The first blob of every container is one of these.
+VERSIONS = {"driver": "01000000", "velmond": "01070000", "tarnix": "01000000"}
+
+
+def brand(catalogue):
+    elements = "".join(f"\t<{key}>{value}</{key}>\r\n" for key, value in catalogue.brand.items())
+    return f"<brand>\r\n{elements}</brand>\r\n"
+
+
+def model_configuration(catalogue):
+    """What is true of a model whatever its scanner reports. An element is found by its text: tags without attributes."""
+    lines = ["<dbconfig>", "<common>", "<reportinquiry>",
+             "<string><id>vizidrivername</id><value>zor_pilvo.pxn</value></string>",
+             "<string><id>uinewlayout</id><value></value></string>",
+             "<enum><id>componenttab</id><value>level2.5</value></enum>",
+             "<enum><id>eolmode</id><value>eolmode1</value></enum>",
+             "<range><id>zoomtofitwidth</id><rangemax>17700</rangemax></range>",
+             "<supported><id>documentmediatypeperside</id><id>imagetest</id></supported>", "</reportinquiry>", "</common>"]
+    for model in catalogue.models:
+        lines += [f"<{model['name']}>", "<reportinquiry>",
+                  f"<string><id>modelnamedialog</id><value>{model['display']}</value></string>"]
+        if model["elevator"] == "yes":
+            lines += ["<enum><id>papersourcedefault</id><value>elevator500</value></enum>",
+                      "<enum><id>papersourcedefaultflatbed</id><value>elevator500flatbed</value></enum>"]
+        lines += ["<supported><id>zirivimageformatbw</id><id>uiskipresourcebeginend</id></supported>", "</reportinquiry>"]
+        if model["elevator"] == "yes":
+            lines += ["<db><enum id='DB_ID_HALFTONES'><bin id='DB_BIN_BITONAL_FRONT'>"
+                      "<default>DB_ID_HALFTONES_ENUM_AUTOATPBASIC</default></bin></enum></db>"]
+        lines += [f"</{model['name']}>"]
+    return "\n".join(lines + ["</dbconfig>", ""])
+
+
+def prompts():
+    """The console texts of tarnix, which reads them as they are."""
+    lines = ["<labels>"]
+    for row in read_table("prompts.tsv", ROOT / "apps" / "tarnix"):
+        lines += ["<item>", f"\t<label>{row['key']}</label>", f"\t<comment>{row['comment']}</comment>"]
+        lines += [f"\t<{language}><![CDATA[{row.get(language) or row['en_usa']}]]></{language}>"
+                  for language in LABEL_LANGUAGES]
+        lines += ["</item>"]
+    return "\n".join(lines + ["</labels>", ""])
+
+
+def of_driver(catalogue, everything):
+    return {
+        "VERSIONSIMPLE": VERSIONS["driver"],
+        "DATABASE": sources.database_form(catalogue, everything),
+        "SCANNERSMALL": pictures.png(48, pictures.scanner()),
+        "SCANNERLARGE": pictures.png(256, pictures.scanner()),
+        "DBCONFIG": model_configuration(catalogue),
+        "BRAND": brand(catalogue),
+        "VERSION": VERSIONS["driver"],
+        "LOOKUP": sources.lookup_form(catalogue),
+        "LABELS": sources.labels_form(catalogue),
+    }
+
+
+def of_velmond(catalogue):
+    return {
+        "VERSION": VERSIONS["velmond"],
+        "ACTIVESESSION": (ROOT / "apps/velmond/activesession.sh").read_text(),
+        "BRAND": brand(catalogue),
+    }
+
+
+def of_tarnix(catalogue):
+    return {
+        "VERSIONSIMPLE": VERSIONS["tarnix"],
+        "TARNIX": (ROOT / "apps/tarnix/tarnix.xml").read_text(),
+        "VERSION": VERSIONS["tarnix"],
+        "LABELS": prompts(),
+        "BRAND": brand(catalogue),
+    }
+
+
+def of_test(catalogue):
+    """For the test programs of the framework."""
+    return {"VERSION": VERSIONS["driver"], "BRAND": brand(catalogue)}
