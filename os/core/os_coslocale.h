@@ -8,9 +8,7 @@
 #include <cstdint>
 
 #include "os/core/os_def.h"
-#if __has_include("os/built/os_coslocale.h")
 #include "os/built/os_coslocale.h"
-#endif
 
 enum EOSLANGSTATE : int32_t {
     OS_LANGSTATE_ALLOWED = 0,
@@ -43,32 +41,32 @@ public:
 
     // ---- Choice of the language ----
 
-    static int DefaultLanguage();
-    int GetCurrentLanguage();  // that of the operating system's locale
+    static EOSLANGUAGE DefaultLanguage();
+    EOSLANGUAGE GetCurrentLanguage();  // that of the operating system's locale
     EOSSTS SetLanguage(int a_iLanguage);
     EOSSTS SetLanguage(uint16_t a_u16Twain);
     EOSSTS SetLanguage(const char* a_szLexicon);
 
-    static int CheckLanguage(int a_iLanguage, bool a_blFallback);
+    static EOSLANGUAGE CheckLanguage(int a_iLanguage, bool a_blFallback);
     // The out pointer, if any, must hold a text on entry; it receives the neutral language's lexicon name.
-    static int CheckLanguageAndNeutral(int a_iLanguage, bool a_blNeutral, const char** a_pszLexicon = nullptr);
-    static int CheckLanguageAndNeutral(const char* a_szLexicon, bool a_blNeutral, const char** a_pszLexicon = nullptr);
+    static EOSLANGUAGE CheckLanguageAndNeutral(int a_iLanguage, bool a_blNeutral, const char** a_pszLexicon = nullptr);
+    static EOSLANGUAGE CheckLanguageAndNeutral(const char* a_szLexicon, bool a_blNeutral, const char** a_pszLexicon = nullptr);
     static EOSSTS RegisterLanguage(int a_iLanguage, int a_eoslangregister, bool a_blReset);
     static EOSSTS RegisterLanguage(const char* a_szName, int a_eoslangregister, bool a_blReset);
-    static int GetRegisteredLanguage(int a_iLanguage);  // the next one after it, 0 at the end
+    static EOSLANGUAGE GetRegisteredLanguage(int a_iLanguage);  // the next one after it, 0 at the end
     static void LanguageTableReset(EOSLANGSTATE a_eoslangstate, bool a_blForce);
 
     // ---- Questions; language 0 is the current one ----
 
     const char* GetLanguageName();
     const char* GetLanguageLexicon(int a_iLanguage);
-    int GetLanguageId(const char* a_szLexicon);
+    EOSLANGUAGE GetLanguageId(const char* a_szLexicon);
     int GetLanguageRtl(const char* a_szLexicon);
     int GetLanguageLangId(bool a_blNeutral, int a_iLanguage);
     static int GetMeasurement();
 
     // The n-th fallback of the current language; 0 is the language itself. Null or 0 past the end.
-    int FindLanguageId(int a_iIndex, EOSLANGFIND a_eoslangfind);
+    EOSLANGUAGE FindLanguageId(int a_iIndex, EOSLANGFIND a_eoslangfind);
     const char* FindLanguageName(int a_iIndex, EOSLANGFIND a_eoslangfind);
     const char* FindLanguageIso(int a_iIndex, EOSLANGFIND a_eoslangfind);
     const char* FindLanguageDocumentation(int a_iIndex, EOSLANGFIND a_eoslangfind);
@@ -102,7 +100,7 @@ public:
                            const char* a_szDefaultButton, const char* a_szIcon, ...) __attribute__((sentinel));
 
 private:
-    int m_iLanguage;          // current
+    EOSLANGUAGE m_eoslanguage;          // current
     bool m_blLanguageSet;
-    int m_iLanguageDetected;  // from the operating system's locale; 0 until asked for
+    EOSLANGUAGE m_eoslanguageDetected;  // from the operating system's locale; 0 until asked for
 };
