@@ -8,7 +8,7 @@ class CDbLabelImpl;
 
 class CDbLabel {
 public:
-    explicit CDbLabel(CDatabase* database);
+    CDbLabel();
     ~CDbLabel();
     CDbLabel(const CDbLabel&) = delete;
     CDbLabel& operator=(const CDbLabel&) = delete;

@@ -7,6 +7,18 @@
 
 class CDbLookupImpl;
 
+// The records of the open database are write-protected. They can be changed for as long as this stands.
+class DbLookupUnlock {
+public:
+    DbLookupUnlock();
+    ~DbLookupUnlock();
+    DbLookupUnlock(const DbLookupUnlock&) = delete;
+    DbLookupUnlock& operator=(const DbLookupUnlock&) = delete;
+
+private:
+    DbLookup2* m_records;
+};
+
 class CDbLookup {
 public:
     CDbLookup();
