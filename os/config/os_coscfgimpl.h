@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string_view>
+#include <vector>
 #include <string>
 
 #include "os/config/os_coscfg.h"
@@ -52,6 +54,29 @@ void OsCfgProfileClear();
 // Releases what the system information holds; the environment list.
 void OsCfgCleanupStatic();
 void OsCfgFreeEnvList();
+
+// The brand document's elements, ended by one without a key.
+struct OsCfgBrandEntry {
+    char szKey[64];
+    char szValue[512];
+};
+const OsCfgBrandEntry* OsCfgGetBrandEntries();
+
+// The distribution: name with version digits ("ubuntu2204"), number, and the file's text with tabs as line ends.
+struct OsCfgRelease {
+    int iDistribution = 1;  // another one
+    char szName[512] = "LINUX";
+    char szText[8192] = "";
+};
+void OsCfgFindRelease(OsCfgRelease& release);
+// Reads a text such as that of /etc/os-release. False unless both keys are there.
+bool OsCfgParseRelease(std::string_view text, std::string_view namekey, std::string_view versionkey, char* name,
+                       size_t size, int& distribution);
+
+// The resource of a library in which it describes its model's devices; empty when there is none.
+std::string OsCfgReadDeviceConfig(const std::string& library);
+// The names in a folder, sorted, without "." and "..".
+std::vector<std::string> OsCfgListFolder(const std::string& folder);
 
 // True when a system constant (default "yes") reads "yes", in any case.
 bool OsCfgSysConstIsYes(const char* key);
