@@ -1,0 +1,457 @@
+#define OS_UNIT "os_coscfg"
+// The folders of a process: where it logs, keeps its own files and those that it shares, worked out from what the
+// process is, which module runs and what was handed over to it.
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
+#include "os/config/os_coscfgimpl.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_costime.h"
+#include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
+#include "os/xml/os_cosxml.h"
+
+namespace {
+
+constexpr char kFolderOwnBrand[] = "pilvo";
+
+bool FolderIsSame(std::string_view first, const char* second)
+{
+    return first.size() == strlen(second) && strncasecmp(first.data(), second, first.size()) == 0;
+}
+
+// "a/b" from "a" and "b"; empty components leave nothing behind.
+template <class... Components>
+std::string FolderJoin(const std::string& first, const Components&... components)
+{
+    std::string path = first;
+    (path.append("/").append(components), ...);
+    path.erase(std::unique(path.begin(), path.end(), [](char a, char b) { return a == '/' && b == '/'; }), path.end());
+    if (path.size() > 1 && path.ends_with('/'))
+        path.pop_back();
+    return path;
+}
+
+template <size_t Size>
+void FolderSet(char (&member)[Size], const std::string& text)
+{
+    member[0] = 0;
+    COsString::SStrCpy(member, Size, text.c_str());
+}
+
+void FolderOut(char* out, size_t size, const std::string& text)
+{
+    if (out && size)
+        COsString::SStrCpy(out, size, text.c_str());
+}
+
+std::string FolderOfKind(EOSPATH kind)
+{
+    char path[512];
+    COsCfg::GetPath(path, sizeof path, kind);
+    return path;
+}
+
+std::string FolderBrandOr(const std::string& brand)
+{
+    return brand.empty() || FolderIsSame(brand, kFolderOwnBrand) ? kFolderOwnBrand : brand;
+}
+
+int FolderFail(const char* format, const std::string& path)
+{
+    OsLogSerious("%s...<%s>", format, path.c_str());
+    return OS_STS_FAIL;
+}
+
+int FolderFailEntity(EOSCFGENTITY entity)
+{
+    OsLogSerious("Unsupported m_eoscfgentity...%d", entity);
+    return OS_STS_FAIL;
+}
+
+// Libraries of the suite whose constants lie with the user's files whatever the process is.
+bool FolderIsSuiteLibrary(const char* uniquename)
+{
+    for (const char* const name : {"device", "deviceevent", "devicemanager", "driver", "ziriv", "tarsel", "tembra"})
+        if (strcasecmp(uniquename, name) == 0)
+            return true;
+    return false;
+}
+
+void FolderCreate(const char* folder)
+{
+    if (!COsFile::Exists(folder))
+        COsFile::Create(folder, COsCfg::GetSecurityAttributesFile());
+}
+
+// What the module's own place tells: <brand>/<model>/lib/<module>.
+struct FolderModule {
+    std::string model;
+    std::string brand;
+    std::string program;      // only outside a model's library folder
+    bool brandfrompath = false;
+};
+
+int FolderReadModule(const std::string& module, const char* brandname, FolderModule& found)
+{
+    constexpr const char* kPlatforms[] = {"winx86", "winx64", "arm", "arm64", "linuxx86", "linuxx64", "macosx", "mips64el"};
+    std::string folder(OsCfgFolderOf(module));
+    if (folder.find('/', 1) == std::string::npos)
+        return FolderFail("slash not found", folder);
+    const bool inlib = FolderIsSame(OsCfgNameOf(folder), "lib");
+    if (inlib)
+        folder = OsCfgFolderOf(folder);
+    found.model = OsCfgNameOf(folder).substr(0, 63);
+    if (found.model.empty())
+        return FolderFail("slash not found", folder);
+
+    const std::string modelfolder = folder;
+    const auto isplatform = [&found](const char* platform) { return FolderIsSame(found.model, platform); };
+    if (!inlib || std::any_of(std::begin(kPlatforms), std::end(kPlatforms), isplatform)) {
+        found.model.clear();
+        const std::string name = OsCfgLower(OsCfgNameOf(module));
+        found.program = name.substr(0, name.rfind('.'));
+    }
+    if (*brandname) {
+        found.brand = FolderBrandOr(brandname);
+        return OS_STS_SUCCESS;
+    }
+    found.brand = OsCfgNameOf(OsCfgFolderOf(modelfolder));
+    found.brandfrompath = inlib;
+    return found.brand.empty() ? FolderFail("slash not found", modelfolder) : OS_STS_SUCCESS;
+}
+
+// The name under which a process without a handed-over one keeps its files.
+int FolderChooseName(const OsCfgValues& values, const std::string& modulefolder, const std::string& logfile, std::string& name)
+{
+    switch (values.m_eoscfgentity) {
+    case OS_CFGENTITY_APPLICATION:
+    case OS_CFGENTITY_DLL:
+        name = values.m_szFudge;
+        return OS_STS_SUCCESS;
+    case OS_CFGENTITY_DRIVER:
+        name = OsCfgNameOf(modulefolder);
+        return name.empty() ? FolderFail("OsFilePathSplit failed", modulefolder) : OS_STS_SUCCESS;
+    case OS_CFGENTITY_UTILITY:
+    case OS_CFGENTITY_APPUTILITY: {
+        if (*s_szOsServicesArguments) {
+            char model[512] = "";
+            COsXml::GetContent(s_szOsServicesArguments, "<logmodel>", "</logmodel>", model, sizeof model, true);
+            name = model;
+            return OS_STS_SUCCESS;
+        }
+        // <model>/<program>/<log folder>/<program>/<log file>
+        std::string folder(OsCfgFolderOf(logfile));
+        for (int level = 0; level < 3; ++level) {
+            if (folder.find('/') == std::string::npos)
+                return FolderFail("slash not found", logfile);
+            folder = OsCfgFolderOf(folder);
+        }
+        name = OsCfgNameOf(folder);
+        return OS_STS_SUCCESS;
+    }
+    default:
+        return FolderFailEntity(values.m_eoscfgentity);
+    }
+}
+
+bool FolderIsUtility(EOSCFGENTITY entity)
+{
+    return entity == OS_CFGENTITY_UTILITY || entity == OS_CFGENTITY_APPUTILITY;
+}
+
+// A utility's folder is named like itself, without a short addition such as "_m1".
+std::string FolderUtilityName(const std::string& name)
+{
+    constexpr size_t kLongestAddition = 19;
+    const size_t underscore = name.find('_');
+    return underscore != std::string::npos && name.size() - underscore <= kLongestAddition ? name.substr(0, underscore) : name;
+}
+
+std::string FolderReplaceAll(std::string text, const std::string& find, const std::string& put)
+{
+    for (size_t at = text.find(find); at != std::string::npos; at = text.find(find, at + put.size()))
+        text.replace(at, find.size(), put);
+    return text;
+}
+
+}  // namespace
+
+int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout,
+                               size_t brandsize, char* brandrootout, size_t brandrootsize, char* extraout,
+                               size_t extrasize, char* programout, size_t programsize)
+{
+    OsCfgValues& values = *m_pvalues;
+    const OsServicesDrvletInfo& handed = s_osservicesdrvletinfo;
+    const EOSCFGENTITY entity = values.m_eoscfgentity;
+    const std::string ownname = values.m_szFudge;
+    const std::string brandname = values.m_szCompanyNameShort;
+
+    if (!*values.m_szMainProgram) {
+        FolderSet(values.m_szMainProgram, FolderOfKind(OS_PATH_READABLE_FILE_MAINPROGRAM));
+        Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MAINPROGRAM, values.m_szMainProgram, false);
+    }
+    for (const auto& [out, size] : {std::pair(rootout, rootsize), {modelout, modelsize}, {brandout, brandsize},
+                                    {brandrootout, brandrootsize}, {extraout, extrasize}, {programout, programsize}})
+        if (out)
+            memset(out, 0, size);
+
+    const std::string module = FolderOfKind(OS_PATH_READABLE_FILE_MODULEPATH);
+    const std::string modulefolder(OsCfgFolderOf(module));
+    FolderModule found;
+    if (rootout && !handed.blOverride) {
+        if (const int sts = FolderReadModule(module, brandname.c_str(), found))
+            return sts;
+        FolderOut(programout, programsize, found.program);
+        FolderOut(modelout, modelsize, found.model);
+        FolderOut(brandout, brandsize, found.brand);
+    }
+
+    char logfilename[512] = "";
+    if (g_poslog)
+        g_poslog->GetFilename(logfilename, sizeof logfilename);
+    const std::string logfile = logfilename;
+    std::string name = *handed.szCallersUniqueName ? handed.szCallersUniqueName : found.model;
+    if (!*handed.szCallersUniqueName && !rootout)
+        if (const int sts = FolderChooseName(values, modulefolder, logfile, name))
+            return sts;
+
+    const std::string system = OsCfgLower("/opt/" + (brandname.empty() ? kFolderOwnBrand : brandname));
+    std::string root = "/var";
+    if (COsCfg::UseUsersFolder(false))
+        if (const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE); !home.empty())
+            root = FolderJoin(home, ".scannerlogs");
+    root = FolderJoin(root, values.m_szRootDirectory);
+    FolderOut(brandrootout, brandrootsize, FolderJoin(root, kFolderOwnBrand));
+
+    if (rootout) {
+        if (found.brandfrompath && OsCfgLower(root).find(OsCfgLower(found.brand)) == std::string::npos)
+            root = FolderJoin(root, FolderIsSame(found.brand, kFolderOwnBrand) ? "zor_pilvo" : found.brand);
+        FolderOut(rootout, rootsize, root);
+        return OS_STS_SUCCESS;
+    }
+
+    OsTimeRecord now{};
+    COsTime::GetSystemTime(&now);
+    COsTime::GetStringTimeEx(&now, 0, values.m_szLogTimeStamp, sizeof values.m_szLogTimeStamp);
+    FolderSet(values.m_szHomeDirectory, modulefolder);
+    FolderSet(values.m_szProgramFileName, OsCfgLower(OsCfgNameOf(module)));
+
+    // Four families of the same folders. Nothing here has a shared root: those come out as bare paths.
+    const std::string shared;
+    FolderSet(values.m_szRootWriteableDirectory, root);
+    FolderSet(values.m_szLegacyRootWriteableDirectory, root);
+    FolderSet(values.m_szUserRootWriteableDirectory, root);
+    FolderSet(values.m_szSharedRootWriteableDirectory, shared);
+
+    FolderSet(values.m_szRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szLegacyRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szUserRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szSharedRootCommonDirectory, FolderJoin(shared, "common"));
+
+    const std::string model = *handed.szModelDirectory ? handed.szModelDirectory : name;
+    const std::string override = handed.szOverrideFolderName;
+    std::string owner = *handed.szLogRoot ? std::string(OsCfgNameOf(handed.szLogRoot))
+                        : *handed.szModelDirectory ? handed.szModelDirectory
+                        : !override.empty()        ? override
+                                                   : name;
+    if (entity < OS_CFGENTITY_APPLICATION || entity > OS_CFGENTITY_DLL)
+        return FolderFailEntity(entity);
+    owner = FolderJoin(owner, override.empty() && FolderIsUtility(entity) ? FolderUtilityName(ownname) : "common");
+    FolderSet(values.m_szCommonDirectory, FolderJoin(root, owner));
+    FolderSet(values.m_szLegacyCommonDirectory, FolderJoin(root, owner));
+    FolderSet(values.m_szSharedCommonDirectory, FolderJoin(shared, owner));
+
+    FolderSet(values.m_szLegacyDeviceDirectory, FolderJoin(root, model, "device"));
+    FolderSet(values.m_szSharedDeviceDirectory, FolderJoin(shared, model, "device"));
+
+    if (override.empty() && FolderIsUtility(entity)) {
+        FolderSet(values.m_szUserDirectory, std::string(OsCfgFolderOf(logfile)));
+        FolderSet(values.m_szLegacyUserDirectory, "(not valid)");
+        FolderSet(values.m_szSharedUserDirectory, "(not valid)");
+    } else {
+        const std::string user = override.empty() ? FolderJoin(name, ownname == "zor" ? "twain" : ownname)
+                                                  : FolderJoin(handed.szModelDirectory, override, ownname);
+        FolderSet(values.m_szUserDirectory, FolderJoin(root, user));
+        FolderSet(values.m_szLegacyUserDirectory, FolderJoin(root, user));
+        FolderSet(values.m_szSharedUserDirectory, FolderJoin(shared, user));
+    }
+
+    const std::string modelpart = override.empty() ? name : FolderJoin(handed.szModelDirectory, override);
+    FolderSet(values.m_szRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szLegacyRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szUserRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szSharedRootModelDirectory, FolderJoin(shared, modelpart));
+
+    FolderSet(values.m_szLegacyUsersDirectory, FolderJoin(root, "common", "velmond", "users"));
+    FolderSet(values.m_szUsername, COsCfg::GetUsername());
+    FolderSet(values.m_szModelDirectory, model);
+    FolderSet(values.m_szModelDirectoryReal, *handed.szModelDirectoryReal ? handed.szModelDirectoryReal : name);
+    FolderSet(values.m_szMultimediaDirectory, FolderJoin(system, name, "sounds"));
+    FolderSet(values.m_szLibraryPath, module);
+    values.m_szLibraryName = values.m_szLibraryPath + (module.rfind('/') + 1);
+    FolderSet(values.m_szSystemDirectory, system);
+
+    // A run of a program logs into a folder of its own; a utility joins the run of whoever started it.
+    std::string logfolder;
+    std::string logbase;
+    if (FolderIsUtility(entity)) {
+        logfolder = OsCfgFolderOf(logfile);
+        logbase = OsCfgFolderOf(logfolder);
+    } else {
+        const std::string chosen = OsCfgEnvText("ZOR_LOGDIR");
+        const std::string base = chosen.empty() ? values.m_szUserDirectory
+                                                : OsCfgLower(FolderReplaceAll(chosen, "@@@BRAND@@@", FolderBrandOr(brandname)));
+        logfolder = FolderJoin(base, std::string("log.") + values.m_szLogTimeStamp);
+        logbase = logfolder;
+    }
+    FolderSet(values.m_szLogDirectory, logfolder);
+    FolderSet(values.m_szTmpDirectory, FolderJoin(logfolder, "tmp"));
+    FolderSet(values.m_szFwDirectory, FolderJoin(logbase, "firmware"));
+    FolderSet(values.m_szZirivDirectory, FolderJoin(logbase, "ziriv"));
+    FolderSet(values.m_szUiDirectory, FolderJoin(logbase, "ui"));
+    FolderSet(values.m_szDriverDirectory, values.m_szUserDirectory);
+    FolderSet(values.m_szLogFilename, FolderIsUtility(entity) ? logfile : FolderJoin(logbase, ownname + ".log"));
+
+    const bool fromowner = !handed.blOverride && !FolderIsSuiteLibrary(s_szUniqueName) && FolderIsUtility(entity);
+    const auto constini = [](char (&file)[512], const char* folder) { COsCfg::SetConstIniPath(file, sizeof file, folder); };
+    constini(values.m_szConfigFilenameConstIni, fromowner ? values.m_szCommonDirectory : values.m_szUserDirectory);
+    constini(values.m_szSharedConfigFilenameConstIni,
+             fromowner ? values.m_szSharedCommonDirectory : values.m_szSharedUserDirectory);
+    constini(values.m_szLegacyConfigFilenameConstIni,
+             fromowner ? values.m_szLegacyCommonDirectory : values.m_szLegacyUserDirectory);
+
+    const struct {
+        EOSCFGTAG tag;
+        const char* value;
+    } kPublished[] = {
+        {OS_CFGTAG_DRIVERDIRECTORY, values.m_szDriverDirectory},
+        {OS_CFGTAG_HOMEDIRECTORY, values.m_szHomeDirectory},
+        {OS_CFGTAG_HOMENAME, values.m_szProgramFileName},
+        {OS_CFGTAG_ROOTPATH, values.m_szRootWriteableDirectory},
+        {OS_CFGTAG_ROOTPATHSHARED, values.m_szSharedRootWriteableDirectory},
+        {OS_CFGTAG_ROOTPATHLEGACY, values.m_szLegacyRootWriteableDirectory},
+        {OS_CFGTAG_ROOTPATHUSER, values.m_szUserRootWriteableDirectory},
+        {OS_CFGTAG_LOGDIRECTORY, values.m_szLogDirectory},
+        {OS_CFGTAG_MODELDIRECTORY, values.m_szModelDirectory},
+        {OS_CFGTAG_USERDIRECTORY, values.m_szUserDirectory},
+        {OS_CFGTAG_ROOTMODELDIRECTORY, values.m_szRootModelDirectory},
+        {OS_CFGTAG_ROOTMODELDIRECTORYSHARED, values.m_szSharedRootModelDirectory},
+        {OS_CFGTAG_ROOTMODELDIRECTORYLEGACY, values.m_szLegacyRootModelDirectory},
+        {OS_CFGTAG_USERNAMEDIRECTORYLEGACY, values.m_szLegacyUsersDirectory},
+        {OS_CFGTAG_TMPDIRECTORY, values.m_szTmpDirectory},
+        {OS_CFGTAG_USERNAME, values.m_szUsername},
+    };
+    for (const auto& setting : kPublished)
+        Set(OS_CFGSECTION_DSIDENTITY, setting.tag, setting.value, false);
+
+    const bool logging = COsCfg::GetEnvLong("ZOR_NOLOGGING", 0) == 0;
+    if (logging) {
+        FolderCreate(values.m_szLegacyRootWriteableDirectory);
+        FolderCreate(values.m_szRootWriteableDirectory);
+    }
+    if (values.m_blForceSetAccess || OsCfgEnvText("ZOR_FORCESETACCESS").starts_with('1'))
+        COsFile::SetAccess(values.m_szLegacyRootWriteableDirectory, OS_FILEACCESS_READWRITE);
+    if (logging) {
+        FolderCreate(values.m_szRootCommonDirectory);
+        FolderCreate(values.m_szCommonDirectory);
+        FolderCreate(values.m_szUserDirectory);
+        if (values.m_eosstsCreateLogDirectory == OsCfgValues::kCreateNotTried)
+            values.m_eosstsCreateLogDirectory = COsFile::Create(values.m_szLogDirectory);
+    }
+    constexpr int kOffForGood = 99;
+    if (COsLog::GetHopeless() != kOffForGood && COsCfg::GetEnvLong("ZOR_DEBUG", 0) != 0)
+        Dump(nullptr);
+    return OS_STS_SUCCESS;
+}
+
+int COsCfg::UseUsersFolder(bool raw, EOSCFGUSELOCALORROAMING* localorroaming)
+{
+    enum : int { kUnknown = -1, kPerUser = 1, kNoTerminal = 2, kRoaming = 4 };
+    static std::atomic<int> s_iAnswer{kUnknown};
+
+    int answer = s_iAnswer.load(std::memory_order_relaxed);
+    if (answer == kUnknown) {
+        answer = IsService(true) ? kNoTerminal : 0;
+        if (*SysConstGetAll(false)) {
+            if (strcasecmp(SysConstGetValue("UseLocalOrRoaming", "local"), "roaming") == 0)
+                answer |= kRoaming;
+            if (strcasecmp(SysConstGetValue("UseUsersFolder", "no"), "yes") == 0)
+                answer |= kPerUser;
+        }
+        s_iAnswer.store(answer, std::memory_order_relaxed);
+    }
+    if (localorroaming)
+        *localorroaming = answer & kRoaming ? OS_CFGUSELOCALORROAMING_ROAMING : OS_CFGUSELOCALORROAMING_LOCAL;
+    const int word = answer & (kPerUser | kNoTerminal);
+    return raw ? word : word == kPerUser;
+}
+
+bool COsCfg::GetUsersFolder(const char* user, char* path, size_t size, bool withmodel, bool withbrand)
+{
+    if (!path || !size)
+        return false;
+    const auto setting = [](EOSCFGSECTION section, EOSCFGTAG tag) {
+        const char* const value = g_poscfg ? g_poscfg->Get(section, tag) : nullptr;
+        return std::string(value ? value : "");
+    };
+    // Homes lie side by side.
+    std::string folder = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE);
+    if (user && *user)
+        folder = FolderJoin(std::string(OsCfgFolderOf(folder)), user);
+    if (withbrand) {
+        folder = FolderJoin(folder, "." + FolderBrandOr(setting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT)));
+        if (withmodel)
+            folder = FolderJoin(folder, setting(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL));
+    }
+    path[0] = 0;
+    COsString::SStrCpy(path, size, folder.c_str());
+    return COsFile::Exists(path);
+}
+
+bool COsCfg::FixLocalLogPath(char* path, size_t size, const char* modeldirectory, bool forceroaming, bool anymodel)
+{
+    if (!path || !*path || !size)
+        return false;
+    const std::string root = FolderOfKind(OS_PATH_WRITEABLE_FOLDER_ROOT);
+    const std::string roaming = FolderOfKind(OS_PATH_WRITEABLE_FOLDER_ROAMING);
+    OsLogDebug("LocalLogPath enter: <%s>", path);
+    if (FolderIsSame(root, roaming.c_str())) {
+        OsLogDebug("LocalLogPath exit:  local and roaming are the same: <%s>", path);
+        return false;
+    }
+    const std::string below = strlen(path) >= root.size() ? path + root.size() : "";
+    if (strncasecmp(path, root.c_str(), root.size()) != 0 || (!below.empty() && below[0] != '/')) {
+        OsLogDebug("LocalLogPath exit:  not a local or roaming path");
+        return false;
+    }
+    if (!forceroaming) {
+        const char* model = modeldirectory && *modeldirectory ? modeldirectory : s_osservicesdrvletinfo.szModelDirectory;
+        if (anymodel)
+            model = "";
+        if (!anymodel && !*model) {
+            OsLogDebug("LocalLogPath exit:  no modeldir");
+            return false;
+        }
+        if (GetLocalLogFlag(model, -1, nullptr, 0, nullptr)) {
+            OsLogDebug("LocalLogPath exit:  no change");
+            return false;
+        }
+    }
+    const std::string changed = roaming + below;
+    if (changed.size() >= size) {
+        OsLogSerious("path is too long...<%s>", changed.c_str());
+        return false;
+    }
+    strcpy(path, changed.c_str());
+    OsLogDebug(forceroaming ? "LocalLogPath exit:  force roaming: <%s>" : "LocalLogPath exit:  changed to roaming: <%s>", path);
+    FolderCreate(roaming.c_str());
+    return true;
+}
