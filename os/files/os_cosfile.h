@@ -220,7 +220,7 @@ public:
     static EOSSTS PathAbsolute(char* absolute, size_t size, const char* path);
     static int PathRedirection(bool on);
     // Letters, digits, '-' and '_' stay, the rest becomes '_'.
-    static EOSSTS GetSafeFileName(char* safe, size_t size, const char* name);
+    static void GetSafeFileName(char* safe, size_t size, const char* name);
     static EOSSTS SetCurrentDir(const char* folder);
     static EOSSTS GetCurrentDir(char* folder, size_t size);
 
