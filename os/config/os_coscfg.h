@@ -356,3 +356,6 @@ private:
     friend struct OsCfgValues* OsCfgCurrentValues();
     COsCfgImpl* m_poscfgimpl = nullptr;
 };
+
+// Body of the log collector's housekeeping thread; its argument is the run folder's path.
+void* ManageLogDirectoriesLaunchpad(void* thread);

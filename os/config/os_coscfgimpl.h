@@ -233,6 +233,11 @@ public:
     void FreeOwnedValues();
 
     void Load();
+    void LoadDefaults();
+    void LoadIniFiles();
+    void LoadFolders();
+    void LoadBrand();
+    void LoadProgram();
     EOSSTS LoadFile(const char* path, char* data, const char* mode);
     static EOSSTS LoadSystemInfo();
     static void LoadMemoryInfo();
@@ -258,9 +263,11 @@ public:
     EOSSTS ConstIniFlush(bool all);
     EOSSTS GetRegistry(EOSCFGREGISTRY kind, const char* name, char* value, size_t size, uint8_t unused);
 
+    void StartManageLogDirectories();
+    void ReleaseLogLocks();
     void ManageLogDirectories(const char* folder, COsThread* thread);
     void StopManageLogDirectories(bool wait);
-    static void ManageLogDirectoriesLaunchpad(COsThread* thread);
+    static void* ManageLogDirectoriesLaunchpad(void* thread);
 
     std::unique_ptr<OsCfgValues> m_pvalues;
 };
