@@ -52,6 +52,7 @@ COsCfg::COsCfg(const char* uniquename, EOSCFGENTITY entity, const char* argument
 COsCfg::~COsCfg()
 {
     OsDelete(m_poscfgimpl);
+    s_szInterfaceOpenUsername[0] = '\0';
 }
 
 const char* COsCfg::Get(uint32_t section, uint32_t tag) const

@@ -12,6 +12,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 
 const OsCfgLookup s_oscfgsectionlookup[] = {
@@ -95,6 +96,22 @@ COsCfgImpl::COsCfgImpl(const char* name, EOSCFGENTITY entity) : m_pvalues(new Os
     m_pvalues->m_eosstsCreateLogDirectory = OsCfgValues::kCreateNotTried;
     if (name)
         COsString::SStrCpy(m_pvalues->m_szFudge, sizeof(m_pvalues->m_szFudge), name);
+}
+
+COsCfgImpl::~COsCfgImpl()
+{
+    StopManageLogDirectories(false);
+    OsCfgValues& values = *m_pvalues;
+    if (values.m_posfileTembra) {
+        if (values.m_pfnTembraEntry)
+            values.m_pfnTembraEntry("<task><interfaceclose></interfaceclose></task>");
+        values.m_posfileTembra->SharedLibraryFree();
+        OsDelete(values.m_posfileTembra);
+    }
+    OsFree(values.m_szTembraFunctions);
+    OsCfgFreeEnvList();
+    ReleaseLogLocks();
+    FreeOwnedValues();
 }
 
 void COsCfgImpl::FreeOwnedValues()

@@ -1,0 +1,4 @@
+#define OS_UNIT "os_cosusb"
+// What the services stop calls of the transport while that holds nothing to release.
+
+void OsUsbCleanupStatic() {}
