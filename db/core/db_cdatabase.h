@@ -355,10 +355,10 @@ public:
     EOSSTS ProfileUpdateShare(EDBID id);
     EOSSTS ProfileReset(bool fix);
     const char* ProfileReportProfileList();
-    void* ProfileItem(int index);
+    const char* ProfileItem(int depth);
     bool ProfileIsModified();
     bool ProfileIsReadOnly();
-    const char* ProfileReportProfileItem(int kind);
+    const char* ProfileReportProfileItem(int depth);
     const char* ProfileReportDataFile(const char* group);
     EOSSTS ProfileRename(const char* from, const char* to);
     EOSSTS ProfileImport(const char* file, bool all, const char* user);
