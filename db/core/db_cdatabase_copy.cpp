@@ -1,0 +1,546 @@
+#define OS_UNIT "db_cdatabase"
+// A sheet can give four images: bitonal and colour of each side. Unless the user wants them different, they share their
+// settings: these operations copy them and answer what belongs together.
+
+#include <cstring>
+
+#include "db/core/db_cdatabase_state.h"
+#include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbnotify.h"
+#include "db/core/db_cdbrange.h"
+#include "db/core/db_cdbstring.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_costime.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+// Values of the settings that steer the copying.
+constexpr int kFalse = 1;
+constexpr int kTrue = 2;
+constexpr int kCompressionGroup4 = 6;
+constexpr int kCompressionJpeg = 7;
+constexpr int kEcdoNone = 2;
+constexpr int kInputTwoSided = 1;
+constexpr int kInputFront = 2;
+constexpr int kInputRear = 3;
+
+constexpr uint32_t Accesses(std::initializer_list<int> list)
+{
+    uint32_t mask = 0;
+    for (const int access : list)
+        mask |= 1u << access;
+    return mask;
+}
+constexpr uint32_t kImageSource = Accesses({4, 5, 6, 8});
+constexpr uint32_t kSideSource = Accesses({1, 4, 5, 6, 7, 8});
+
+bool HasAccess(const CDbDatum* datum, uint32_t mask)
+{
+    return (mask >> datum->GetAccess() & 1) != 0;
+}
+
+bool IsBitonalBin(EDBBIN bin)
+{
+    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR;
+}
+
+bool IsColorBin(EDBBIN bin)
+{
+    return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR;
+}
+
+bool IsDropout(EDBID id)
+{
+    return id == DB_ID_ECDO || id == DB_ID_ECDOCUSTOM;
+}
+
+const char* BinName(EDBBIN bin)
+{
+    constexpr const char* kNames[] = {"DB_BIN_SEARCH",       "DB_BIN_MACHINE",     "DB_BIN_BITONAL_FRONT",
+                                      "DB_BIN_BITONAL_REAR", "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
+    return kNames[bin];
+}
+
+// 0 when the source is the destination's twin, or there is nothing to copy (copy is false then).
+EDBSTS CheckTwin(CDbDatum* destination, CDbDatum* source, EDBBIN (*twin)(EDBBIN), EOSLOGFLAG level, bool& copy)
+{
+    copy = false;
+    if (destination->GetId() != source->GetId()) {
+        OsLogAt(level, "DB_ID's don't match...%d %d", destination->GetId(), source->GetId());
+        return DB_STS_BADARG;
+    }
+    const EDBBIN bin = destination->GetBin();
+    if (bin == DB_BIN_MACHINE)
+        return DB_STS_SUCCESS;
+    if (!IsBitonalBin(bin) && !IsColorBin(bin)) {
+        OsLogAt(level, "Unrecognized edbbin...");
+        return DB_STS_BADARG;
+    }
+    if (source->GetBin() != twin(bin)) {
+        OsLogAt(level, "a_hdbdatumSrc isn't %s...", BinName(twin(bin)));
+        return DB_STS_BADARG;
+    }
+    copy = true;
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CopyFailed(CDbDatum* destination, CDbDatum* source, EDBSTS status)
+{
+    if (status != DB_STS_SUCCESS)
+        OsLogError("Failed to copy %s value %d from bin %d to bin %d ...", source->GetName(), source->GetCurrentLong(),
+                   source->GetBin(), destination->GetBin());
+    return status;
+}
+
+// A dropout of several colours that the other image doesn't know becomes none.
+EDBSTS CopyDropout(CDatabase* database, CDbDatum* destination, CDbDatum* source)
+{
+    int value = source->GetCurrentLong();
+    if (value == destination->GetCurrentLong())
+        return DB_STS_SUCCESS;
+    if (database->IsEcdoMultipleColor(static_cast<EDBID_ECDO>(value)) && !database->EnumHasCurrentItem(destination, value))
+        value = kEcdoNone;
+    const EDBSTS status = CopyFailed(destination, source, destination->SetCurrentLong(value));
+    database->FixCurrentAll(destination);
+    return status;
+}
+
+EDBSTS CopyText(CDatabase* database, CDbDatum* destination, CDbDatum* source)
+{
+    const char* const text = source->GetCurrentString();
+    return strcmp(destination->GetCurrentString(), text) != 0 ? database->SetCurrentString(destination, text)
+                                                              : DB_STS_SUCCESS;
+}
+
+EDBSTS CopyRange(CDatabase* database, CDbDatum* destination, CDbDatum* source)
+{
+    return database->RangeSetCurrent(destination, source->GetCurrentLong(), database->RangeGetCurrentMin(source),
+                                     database->RangeGetCurrentMax(source), database->RangeGetCurrentStep(source));
+}
+
+// List and value of an enumeration, whatever bins the two belong to.
+EDBSTS CopyList(CDatabase* database, CDbDatum* destination, CDbDatum* source)
+{
+    database->EnumDeleteAllItems(destination);
+    for (int i = 0, count = database->EnumGetItemCount(source); i < count; ++i)
+        database->EnumAddItem(destination, database->EnumGetItem(source, i));
+    const int value = source->GetCurrentLong();
+    if (value == destination->GetCurrentLong() && !database->EnumIsSelectionList(source))
+        return DB_STS_SUCCESS;
+    return CopyFailed(destination, source, database->SetCurrentLong(destination, value, false));
+}
+
+}  // namespace
+
+EOSSTS CDatabase::CopyImageToImage(CDbDatum* destination, CDbDatum* source)
+{
+    if (!source) {
+        OsLogSerious("a_hdbdatumSrc is NULL...");
+        return static_cast<EOSSTS>(DB_STS_BADARG);
+    }
+    if (source->GetBin() == DB_BIN_MACHINE || !destination)
+        return OS_STS_SUCCESS;
+    bool copy;
+    EDBSTS status = CheckTwin(destination, source, &CDbDatum::GetBinSameSide, OS_LOG_SERIOUS, copy);
+    if (!copy || !HasAccess(source, kImageSource) || destination->GetAccess() == DB_ACCESS_UNDEFINED)
+        return static_cast<EOSSTS>(status);
+
+    const int value = destination->GetDataType() == DB_DATATYPE_LONG ? source->GetCurrentLong() : 0;
+    if (source->GetId() == DB_ID_COMPRESSION) {
+        // Group 4 is for bitonal images, JPEG for the others.
+        const int fitting = value == kCompressionGroup4 && IsColorBin(destination->GetBin())    ? kCompressionJpeg
+                            : value == kCompressionJpeg && IsBitonalBin(destination->GetBin()) ? kCompressionGroup4
+                                                                                               : value;
+        if (destination->GetCurrentLong() != fitting)
+            status = CopyFailed(destination, source, SetCurrentLong(destination, fitting, false));
+    } else if (IsDropout(source->GetId())) {
+        status = CopyDropout(this, destination, source);
+    } else if (destination->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+        if (destination->Base()->Compare(destination->GetCurrentLong(), value))
+            status = CopyFailed(destination, source, SetCurrentLong(destination, value, false));
+    } else if (destination->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+        status = CopyText(this, destination, source);
+    } else if (destination->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        status = CopyRange(this, destination, source);
+    } else {
+        OsLogError("Unrecognized containertype...");
+        status = DB_STS_BADARG;
+    }
+    return static_cast<EOSSTS>(status);
+}
+
+EOSSTS CDatabase::CopySideToSide(CDbDatum* destination, CDbDatum* source)
+{
+    if (!destination || !source) {
+        OsLogError("%s is NULL...", destination ? "a_hdbdatumSrc" : "a_hdbdatumDst");
+        return static_cast<EOSSTS>(DB_STS_BADARG);
+    }
+    bool copy;
+    EDBSTS status = CheckTwin(destination, source, &CDbDatum::GetBinOtherSide, OS_LOG_ERROR, copy);
+    if (!copy || !HasAccess(source, kSideSource) || destination->GetAccess() == DB_ACCESS_UNDEFINED)
+        return static_cast<EOSSTS>(status);
+
+    switch (destination->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        status = IsDropout(destination->GetId()) ? CopyDropout(this, destination, source)
+                                                 : CopyList(this, destination, source);
+        break;
+    case DB_CONTAINERTYPE_STRING: status = CopyText(this, destination, source); break;
+    case DB_CONTAINERTYPE_RANGE: status = CopyRange(this, destination, source); break;
+    default:
+        OsLogError("Unrecognized containertype...");
+        status = DB_STS_BADARG;
+        break;
+    }
+    return static_cast<EOSSTS>(status);
+}
+
+namespace {
+
+// Copies one setting as far as the destination accepts it; false when nothing was to do.
+bool CopySetting(CDatabase* database, CDbDatum* destination, CDbDatum* source)
+{
+    const EDBID_WINDOW window{};
+    if (source->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+        const char* const text = source->GetCurrentString();
+        CDbString* const string = static_cast<CDbString*>(destination);
+        if (strcmp(text, destination->GetCurrentString()) == 0 || string->Validate(window, text) != DB_STS_SUCCESS)
+            return false;
+        string->Copy(reinterpret_cast<long>(text));
+        return true;
+    }
+
+    const int value = source->GetCurrentLong();
+    if (value == destination->GetCurrentLong())
+        return false;
+    if (source->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        CDbRange* const range = static_cast<CDbRange*>(destination);
+        if (range->Validate(window, value) != DB_STS_SUCCESS)
+            return false;
+        range->Copy(value);
+        return true;
+    }
+    if (source->GetContainerType() != DB_CONTAINERTYPE_ENUM) {
+        OsLogError("Unrecognized container type...");
+        return false;
+    }
+    CDbEnum* const list = static_cast<CDbEnum*>(destination);
+    const bool always = source->GetId() == DB_ID_COMPRESSION || IsDropout(source->GetId());
+    if (!always && list->Validate(window, value) != DB_STS_SUCCESS)
+        return false;
+    if (list->IsSelectionList())
+        CopyList(database, destination, source);
+    else
+        list->Copy(value);
+    return true;
+}
+
+}  // namespace
+
+void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
+{
+    if (source == destination || source <= DB_BIN_MACHINE)
+        return;
+    const bool sameside = CDbDatum::GetBinSameSide(source) == destination;
+    if (!sameside && !ConfigExists("duplex", DB_CONFIGTARGET_MODEL))
+        return;
+
+    auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
+    for (int id = 1; id < kDbLastId; ++id) {
+        const CDbDatum* const machine = settings[id][DB_BIN_MACHINE];
+        if ((machine && machine->GetAccess() != DB_ACCESS_UNDEFINED) || id == DB_ID_PIXELFLAVOR ||
+            (id == DB_ID_CAMERAENABLE && sameside))
+            continue;
+        CDbDatum* const from = settings[id][source];
+        CDbDatum* const to = settings[id][destination];
+        if (!from || !to || from->GetAccess() == DB_ACCESS_UNDEFINED || to->GetAccess() == DB_ACCESS_UNDEFINED)
+            continue;
+        if (!CopySetting(this, to, from))
+            continue;
+        FixCurrentAll(to);
+        if (HasAccess(to, kSideSource))
+            to->SetAccess(from->GetAccess());
+    }
+}
+
+void CDatabase::CopyImagesDifferent(bool force)
+{
+    if (!force) {
+        if (!m_state->copyimages || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kTrue)
+            return;
+        m_state->copyimages = 0;
+    }
+
+    auto& cameras = CDbDatum::ms_pdatumcommon->slot[0][DB_ID_CAMERAENABLE];
+    const auto state = [&](EDBBIN bin) {  // -1 unsupported, 0 off, 1 on
+        CDbDatum* const camera = cameras[bin];
+        return !camera || camera->GetAccess() == DB_ACCESS_UNDEFINED ? -1 : camera->GetCurrentLong() == kTrue;
+    };
+    const bool rear = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kInputRear;
+    const EDBBIN bitonal = rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
+    const EDBBIN one = state(bitonal) == 1 ? bitonal : CDbDatum::GetBinSameSide(bitonal);
+    const EDBBIN twin = CDbDatum::GetBinSameSide(one);
+    if (!cameras[one])
+        return;
+
+    // From the image that is on to the one that is off.
+    EDBBIN destination;
+    if (state(one) == 1 && state(twin) == 0)
+        destination = twin;
+    else if (state(one) == 0 && state(twin) == 1)
+        destination = one;
+    else
+        return;
+    CopyFromSrcBinToDstBin(CDbDatum::GetBinSameSide(destination), destination);
+    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kFalse)
+        CopyFromSrcBinToDstBin(destination, CDbDatum::GetBinOtherSide(destination));
+    m_state->notify->ResetAll(DB_NOTIFY_IMAGES);
+}
+
+void CDatabase::CopySidesDifferent()
+{
+    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kFalse)
+        return;
+    const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
+    if (input == kInputTwoSided || input == kInputFront) {
+        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
+        CopyFromSrcBinToDstBin(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
+    } else if (input == kInputRear) {
+        CopyFromSrcBinToDstBin(DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT);
+        CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
+    }
+    m_state->notify->ResetAll(DB_NOTIFY_SIDES);
+}
+
+// The images of a side differ when both are wanted, or when the scanner chooses between them.
+EDBSTS CDatabase::FixImagesDifferent(bool keepmark)
+{
+    CDbDatum* const different = Find(DB_ID_IMAGESDIFFERENT);
+    if (!different)
+        return DB_STS_SUCCESS;
+    bool wanted = (GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_COLOR_FRONT)) ||
+                  (GetCameraEnable(DB_BIN_BITONAL_REAR) && GetCameraEnable(DB_BIN_COLOR_REAR));
+    for (int bin = DB_BIN_BITONAL_FRONT; !wanted && IsIdSupported(DB_ID_AUTOCOLORCONTENT) && bin <= DB_BIN_COLOR_REAR; ++bin) {
+        CDbDatum* const content = FindInBin(static_cast<EDBBIN>(bin), DB_ID_AUTOCOLORCONTENT);
+        wanted = content && content->GetCurrentLong() != 1;
+    }
+    if (!wanted) {
+        CDbDatum* const patch = Find(DB_ID_TOGGLEPATCH);
+        wanted = patch && patch->GetCurrentLong() != 0 && patch->GetCurrentLong() != 1;
+    }
+    if (!wanted && !keepmark && different->GetCurrentLong() == kTrue)
+        m_state->copyimages = 1;
+    return SetCurrentLong(different, wanted ? kTrue : kFalse, false);
+}
+
+// Twins
+
+CDbDatum* CDatabase::GetDatumOtherSide(CDbDatum* datum)
+{
+    if (!datum) {
+        OsLogError("Bad a_hdbdatum...");
+        return nullptr;
+    }
+    return FindInBin(GetBinOtherSide(datum->GetBin()), datum->GetId());
+}
+
+CDbDatum* CDatabase::GetDatumSameSide(CDbDatum* datum)
+{
+    if (!datum) {
+        OsLogError("Bad a_hdbdatum...");
+        return nullptr;
+    }
+    return FindInBin(GetBinSameSide(datum->GetBin()), datum->GetId());
+}
+
+bool CDatabase::IsCurrentOtherSideMatch(CDbDatum* datum) { return IsValueMatch(datum, GetDatumOtherSide(datum)); }
+bool CDatabase::IsCurrentOtherStreamMatch(CDbDatum* datum) { return IsValueMatch(datum, GetDatumSameSide(datum)); }
+
+CDbDatum* CDatabase::GetLinkedImage(CDbDatum* datum)
+{
+    CDbDatum* const twin = GetDatumSameSide(datum);
+    if (!datum || !IsIdSupported(DB_ID_IMAGESDIFFERENT) || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kTrue)
+        return nullptr;
+    return twin != datum ? twin : nullptr;
+}
+
+CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
+{
+    CDbDatum* const twin = GetDatumOtherSide(datum);
+    if (!datum || !twin || twin == datum)
+        return nullptr;
+    const bool supported = IsIdSupported(DB_ID_SIDESDIFFERENT);
+    if (supported && GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kTrue)
+        return nullptr;
+    if (!TestDbState(DB_STATE_GUI))
+        return twin;
+    // In the settings program, cameras and bar codes of one-sided documents stay as they are on the other side.
+    const bool twosided =
+        !IsIdSupported(DB_ID_INPUTDOCUMENT) || GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kInputTwoSided;
+    const bool ownside = datum->GetId() == DB_ID_CAMERAENABLE || datum->GetId() == DB_ID_BARCODETYPE;
+    return supported && (twosided || !ownside) ? twin : nullptr;
+}
+
+bool CDatabase::IsFrontAndRearIdentical(EDBBIN bin)
+{
+    if (!IsBitonalBin(bin) && !IsColorBin(bin)) {
+        OsLogError("Unrecognized edbbin...%d", bin);
+        return false;
+    }
+    const EDBBIN front = IsBitonalBin(bin) ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT;
+    const EDBBIN rear = CDbDatum::GetBinOtherSide(front);
+    for (int id = 1; id < kDbLastId; ++id) {
+        CDbDatum* const datum = FindInBin(front, static_cast<EDBID>(id));
+        if (!datum || datum->GetBin() != front || datum->GetDataType() != DB_DATATYPE_LONG)
+            continue;
+        const int frontvalue = datum->GetCurrentLong();
+        const int rearvalue = GetCurrentLong(FindInBin(rear, static_cast<EDBID>(id)));
+        if (frontvalue != rearvalue) {
+            OsLogDebugAt(OS_LOG_DEVICEIO, "%s doesn't match: F=%d R=%d", GetName(datum), frontvalue, rearvalue);
+            return false;
+        }
+    }
+    return true;
+}
+
+// What a scan will give
+
+bool CDatabase::GetCameraEnable(EDBBIN bin)
+{
+    CDbDatum* const camera = FindInBin(bin, DB_ID_CAMERAENABLE);
+    return camera && camera->GetCurrentLong() == kTrue;
+}
+
+int CDatabase::GetNumCameraEnable()
+{
+    const int fronts = GetCameraEnable(DB_BIN_BITONAL_FRONT) + GetCameraEnable(DB_BIN_COLOR_FRONT);
+    if (GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != kInputTwoSided)
+        return fronts;
+    return fronts + GetCameraEnable(DB_BIN_BITONAL_REAR) + GetCameraEnable(DB_BIN_COLOR_REAR);
+}
+
+int CDatabase::GetOutputImageCountGivenPageCount(int pages)
+{
+    if (pages <= 0)
+        return 0;
+    if (pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_MODEL)) {
+        CDbDatum* const merge = FindDirect(DB_BIN_MACHINE, DB_ID_IMAGEMERGE);
+        if (merge && merge->GetAccess() != DB_ACCESS_UNDEFINED && merge->GetCurrentLong() != 0 && merge->GetCurrentLong() != 1)
+            return 1;
+    }
+    if (ConfigExists("sheetcount", DB_CONFIGTARGET_MODEL))
+        return 0;
+    int images = 0;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
+        if (!GetCameraEnable(static_cast<EDBBIN>(bin)))
+            continue;
+        CDbDatum* const nondropped = FindInBin(static_cast<EDBBIN>(bin), DB_ID_ECDOINCLUDENONDROPPED);
+        images += 1 + (nondropped && nondropped->GetAccess() != DB_ACCESS_HIDDENRW && nondropped->GetCurrentLong() == kTrue);
+    }
+    return pages * images;
+}
+
+void CDatabase::GetPatchToggleState(EDBBIN bin, char* text, int size)
+{
+    const char* state = "off";
+    CDbDatum* const patch = FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
+    if (patch && IsIdSupported(DB_ID_TOGGLEPATCH) && patch->GetCurrentLong() != 1 && GetCameraEnable(bin))
+        state = GetCameraEnable(CDbDatum::GetBinSameSide(bin)) ? "alwayson" : "on";
+    COsString::SStrPrintf(text, size, "%s", state);
+}
+
+bool CDatabase::IsPapersourceADFSpecific()
+{
+    const int source = GetCurrentLongFromId(DB_ID_PAPERSOURCE);
+    if (source < 1 || source > 13) {
+        OsLogSerious("Unknown papersource...");
+        return false;
+    }
+    return (Accesses({2, 4, 5, 6, 7, 12}) >> source & 1) != 0;  // the sources that have no flatbed
+}
+
+EDBID_FIRMWARE CDatabase::GetFirmware()
+{
+    const int firmware = GetCurrentLongFromId(DB_ID_FIRMWARE);
+    if (firmware < 1 || firmware > 3)
+        OsLogError("Unrecognized firmware...%d", firmware);
+    return static_cast<EDBID_FIRMWARE>(firmware);
+}
+
+const char* CDatabase::GetCurrentDeviceType()
+{
+    if (GetFirmware() == 1)
+        return "adf";
+    if (ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL))
+        return "flatbedviaadf";
+    if (ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_MODEL))
+        if (const char* const type = ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL))
+            return type;
+    OsLogDebugAt(OS_LOG_ERROR, "Unrecognized devicetype");
+    return "";
+}
+
+// Asking the scanner takes its time: the answer stands for two seconds, also for the next database.
+int CDatabase::GetFeederLoaded()
+{
+    static long long s_asked = 0;
+    static int s_loaded = 0;
+    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::GetFeederLoaded()");
+    const long long now = COsTime::GetTimeStamp();
+    if (s_asked == 0 || now - s_asked >= 2) {
+        s_asked = now;
+        s_loaded = GetCurrentLongFromId(DB_ID_FEEDERLOADED);
+    }
+    return s_loaded;
+}
+
+// Colour dropout
+
+bool CDatabase::IsEcdoMultipleColor(EDBID_ECDO value)
+{
+    for (const DbEcdo& ecdo : m_state->ecdo.ecdo) {
+        if (!ecdo.name[0])
+            return false;
+        if (ecdo.value == value)
+            return strcmp(ecdo.algorithm, "pmcdo") == 0;
+    }
+    return false;
+}
+
+void CDatabase::ReloadEcdo()
+{
+    if (!IsIdSupported(DB_ID_ECDO) || !IsIdSupported(DB_ID_LANGUAGE))
+        return;
+    // As after a change of the language: the rule then reads the scanner's list anew.
+    if (CDbDatum* const language = FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE))
+        language->SetModified();
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
+        if (CDbDatum* const ecdo = CDbDatum::ms_pdatumcommon->slot[0][DB_ID_ECDO][bin])
+            static_cast<CDbEnum*>(ecdo)->FixCurrent();
+    CDbDatum::ClearModified();
+}
+
+EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* datum)
+{
+    if (!datum)
+        return DB_ACCESS_UNDEFINED;
+    if (!ConfigEnumGetFirst("edgefill", DB_CONFIGTARGET_MODEL))
+        return datum->GetAccess();
+    CDbDatum* const fill = CDbDatum::DbDatumFind(datum->GetWindow(), DB_ID_IMAGEEDGEFILL, datum->GetBin());
+    if (!fill)
+        return DB_ACCESS_UNDEFINED;
+    if (fill->GetAccess() == DB_ACCESS_UNDEFINED) {
+        datum->SetAccess(DB_ACCESS_UNDEFINED);
+        return DB_ACCESS_UNDEFINED;
+    }
+    if (datum->GetId() == DB_ID_IMAGEEDGEBOTTOM) {
+        FixDefaultEnumFromDbConfig(fill, DB_CONFIGTARGET_MODEL, nullptr);
+        if (EnumGetDefaultItemCount(fill) == 1 && EnumGetDefaultItem(fill, 0) == 1) {
+            fill->SetAccess(DB_ACCESS_UNDEFINED);
+            datum->SetAccess(DB_ACCESS_UNDEFINED);
+            return DB_ACCESS_UNDEFINED;
+        }
+    }
+    return datum->GetAccess();
+}

@@ -1,0 +1,186 @@
+#define OS_UNIT "db_cdatabase"
+// The cycles that keep the settings consistent: each walks all supported settings once, in ascending id and bin. That
+// order is behaviour: a rule that changes a setting behind the walk starts no second pass.
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase_state.h"
+#include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbia.h"
+#include "db/core/db_cdbrange.h"
+#include "db/core/db_cdbstring.h"
+#include "db/profiles/db_cdbprofilelist.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+enum class FixRule { Default, Current, Access, Reset };
+
+template <class Kind>
+void RunFixRule(Kind* item, FixRule rule)
+{
+    switch (rule) {
+    case FixRule::Default: item->FixDefault(); break;
+    case FixRule::Current: item->FixCurrent(); break;
+    case FixRule::Access: item->FixAccess(); break;
+    case FixRule::Reset: item->FixDefaultReset(); break;
+    }
+}
+
+bool RunFixRule(CDbDatum* datum, FixRule rule)
+{
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM: RunFixRule(static_cast<CDbEnum*>(datum), rule); return true;
+    case DB_CONTAINERTYPE_RANGE: RunFixRule(static_cast<CDbRange*>(datum), rule); return true;
+    case DB_CONTAINERTYPE_STRING: RunFixRule(static_cast<CDbString*>(datum), rule); return true;
+    default: return false;
+    }
+}
+
+void FixDefaultOf(CDbDatum* datum)
+{
+    if (!RunFixRule(datum, FixRule::Default)) {
+        OsLogSerious("Unrecognized container type...");
+        return;
+    }
+    if (datum->GetDataType() == DB_DATATYPE_LONG)
+        datum->SetProfileLong(datum->GetCurrentLong());
+    else
+        datum->UpdateProfilesString();
+}
+
+}  // namespace
+
+EDBSTS CDatabase::FixDefaultAll()
+{
+    OsLogDebug("db>>> fixdefaultall starting...");
+    FixDefaultUsingModelDb();
+    if (!m_state->ia && ConfigEnumExists("indexingformat", "none", DB_CONFIGTARGET_MODEL)) {
+        m_state->ia = OsNew<CDbIa>(this);
+        if (!m_state->ia) {
+            OsLogSerious("OsMemNew failed...");
+            return DB_STS_FAIL;
+        }
+    }
+
+    const EDBCONFIGTARGET target = !ConfigExists("model", DB_CONFIGTARGET_ADF) && ConfigExists("model", DB_CONFIGTARGET_FLATBED)
+                                       ? DB_CONFIGTARGET_FLATBED
+                                       : DB_CONFIGTARGET_ADF;
+    if (CDbDatum* const height = Find(DB_ID_PHYSICALHEIGHTADJUST)) {
+        const int max = ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
+        const int min = ConfigRangeGetMin("sheetheight", target);
+        const int value = std::max(std::min(GetDefaultLong(height), max), min);
+        RangeSetDefault(height, value, min, max, RangeGetDefaultStep(height));
+        FixDefaultReset(height);
+    }
+
+    // The current window decides where all the others are looked up.
+    if (CDbDatum* const window = FindDirect(DB_BIN_MACHINE, DB_ID_WINDOW))
+        FixDefaultOf(window);
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        if (datum->GetId() != DB_ID_WINDOW)
+            FixDefaultOf(datum);
+
+    const bool dump = g_poslog && g_poslog->GetIsDump();
+    if (dump)
+        Dump("ZorDbFactoryDefaults.txt");
+    if (m_state->profiles->SetCurrent(nullptr) != OS_STS_SUCCESS)
+        OsLogSerious("db>>> fixdefaultall had an error...");
+    NotifyResetProfiles();
+    FixAccessAll();
+    if (dump)
+        Dump("ZorDbInitial.txt");
+    OsLogDebug("db>>> fixdefaultall completed...");
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDatabase::FixCurrentAll(CDbDatum* changed)
+{
+    if (CDbDatum::TestDbState(DB_STATE_FIXCURRENT))
+        return DB_STS_SUCCESS;  // a set made by a rule: the running cycle sees it
+    CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
+    CDbDatum::ms_pdatumcommon->modified = changed;
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        if (!RunFixRule(datum, FixRule::Current))
+            OsLogError("Unrecognized container type...");
+    CDbDatum::ClearModified();
+    CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDatabase::FixAccessAll()
+{
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        if (!RunFixRule(datum, FixRule::Access))
+            OsLogError("Unrecognized container type...");
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CDatabase::FixDefaultReset(CDbDatum* datum)
+{
+    if (!datum) {
+        OsLogError("a_hdbdatum is NULL");
+        return DB_STS_FAIL;
+    }
+    RunFixRule(datum->Base(), FixRule::Reset);
+    return DB_STS_SUCCESS;
+}
+
+// Remembering
+
+void CDatabase::Remember(CDbDatum* datum)
+{
+    if (datum)
+        datum->Remember();
+}
+
+void CDatabase::RememberAll()
+{
+    m_state->profiles->Remember();
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        datum->Remember();
+}
+
+void CDatabase::RestoreAll()
+{
+    m_state->profiles->Restore();
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
+        const DbLookup2* const lookup = datum->GetLookup();
+        // Meters, and what the device itself tells, aren't the user's to take back.
+        if (lookup && lookup->groups != DB_GROUP_METER && lookup->groups != DB_GROUP_DEVICE)
+            datum->Restore();
+    }
+    FixAccessAll();
+}
+
+// State word and callbacks
+
+void CDatabase::SetDbState(EDBSTATE state) { CDbDatum::SetDbState(state); }
+void CDatabase::ClearDbState(EDBSTATE state) { CDbDatum::ClearDbState(state); }
+
+int CDatabase::TestDbState(EDBSTATE state)
+{
+    return static_cast<int>(CDbDatum::ms_pdatumcommon->state & (1u << (state % 32)));
+}
+
+EDBSTS CDatabase::RegisterCallback(EDBCALLBACK kind, EDBID id, EDBBIN bin, DbCallback callback, void* user)
+{
+    if (!IsIdSupported(id)) {
+        OsLogDebug("Skipping RegisterCallback, %d not supported...", id);
+        return DB_STS_SUCCESS;
+    }
+    if ((bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR) && !ConfigExists("duplex", DB_CONFIGTARGET_MODEL)) {
+        OsLogDebug("Skipping RegisterCallback, %d asked for a rear on a simplex device", id);
+        return DB_STS_SUCCESS;
+    }
+    if (kind < DB_CALLBACK_GETLONG || kind > DB_CALLBACK_LOAD) {
+        OsLogError("bad a_edbcallback...%d", kind);
+        return DB_STS_BADARG;
+    }
+    CDbDatum* const datum = FindInBin(bin, id);
+    if (!datum) {
+        OsLogError("bad a_edbbin or a_edbid...%d %d", bin, id);
+        return DB_STS_BADARG;
+    }
+    return datum->RegisterCallback(kind, callback, user);
+}
