@@ -1,0 +1,102 @@
+#include "tests/support/common/installation.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+
+OsTestInstallation::OsTestInstallation(const std::string& constants) : m_brand("zortest" + std::to_string(getpid()))
+{
+    setenv("ZOR_COMPANYNAMESHORT", m_brand.c_str(), 1);
+    // Folders, owners and languages depend on these, and they differ from machine to machine.
+    setenv("TERM", "xterm", 1);
+    setenv("LANG", "en_US.UTF-8", 1);
+    const passwd* const user = getpwuid(geteuid());
+    setenv("ZOR_USERNAME", user ? user->pw_name : "root", 1);
+    if (!constants.empty())
+        Write(Opt("/common/const.ini"), constants);
+}
+
+OsTestInstallation::~OsTestInstallation()
+{
+    std::error_code error;
+    std::filesystem::remove_all(Opt(), error);
+    std::filesystem::remove_all(Var(), error);
+}
+
+void OsTestInstallation::AddModel(const std::string& model) const
+{
+    const std::filesystem::path built = std::filesystem::path(SUITE_BUILD_DIR) / "model" / "zor_pilvo" / "lib";
+    const std::filesystem::path installed = Opt("/" + model + "/lib");
+    std::filesystem::create_directories(installed);
+    for (const auto& file : std::filesystem::directory_iterator(built))
+        std::filesystem::create_symlink(file.path(), installed / file.path().filename());
+}
+
+std::vector<std::string> OsTestInstallation::LogFiles() const
+{
+    std::vector<std::string> files;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(Var(), error))
+        if (entry.path().extension() == ".log" && entry.is_regular_file(error))
+            files.push_back(entry.path());
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+std::vector<OsTestLogLine> OsTestInstallation::Log() const
+{
+    std::vector<OsTestLogLine> lines;
+    for (const std::string& file : LogFiles())
+        for (OsTestLogLine& line : ReadLog(file))
+            lines.push_back(std::move(line));
+    return lines;
+}
+
+bool OsTestInstallation::IsLogged(const std::string& part) const
+{
+    const std::vector<OsTestLogLine> lines = Log();
+    return std::any_of(lines.begin(), lines.end(),
+                       [&](const OsTestLogLine& line) { return line.text.find(part) != std::string::npos; });
+}
+
+void OsTestInstallation::Write(const std::string& path, const std::string& text)
+{
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string OsTestInstallation::Read(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A line that doesn't begin like one belongs to the message before it.
+std::vector<OsTestLogLine> OsTestInstallation::ReadLog(const std::string& file)
+{
+    std::vector<OsTestLogLine> lines;
+    std::istringstream text(Read(file));
+    for (std::string line; std::getline(text, line);) {
+        if (line.ends_with('\r'))
+            line.pop_back();
+        OsTestLogLine entry{};
+        char unit[33];
+        int begin = 0;
+        if (sscanf(line.c_str(), "%5ld %*d %32s %d %*d T%ld S%*d V%c %n", &entry.counter, unit, &entry.line, &entry.thread,
+                   &entry.kind, &begin) == 5 && begin > 0) {
+            entry.unit = unit;
+            entry.text = line.substr(begin);
+            lines.push_back(entry);
+        } else if (!lines.empty()) {
+            lines.back().text += "\n" + line;
+        }
+    }
+    return lines;
+}

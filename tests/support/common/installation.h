@@ -1,0 +1,46 @@
+#pragma once
+// An installation of the suite that belongs to one test: its own brand name, so that its folders below /opt and /var are
+// nobody else's. Everything is removed in the end. Make it before anything asks for a path, because paths are worked
+// out once per process; each test runs in a process of its own.
+
+#include <string>
+#include <vector>
+
+// A message of a log file, with the fields of its line.
+struct OsTestLogLine {
+    long counter;
+    std::string unit;
+    int line;
+    long thread;
+    char kind;  // A serious, E error, P progress, '.' anything else
+    std::string text;
+};
+
+class OsTestInstallation {
+public:
+    // Lines of the common constants file, such as "UseDebugIni=no\n".
+    explicit OsTestInstallation(const std::string& constants = "");
+    ~OsTestInstallation();
+    OsTestInstallation(const OsTestInstallation&) = delete;
+    OsTestInstallation& operator=(const OsTestInstallation&) = delete;
+
+    const std::string& Brand() const { return m_brand; }
+    std::string Opt(const std::string& path = "") const { return "/opt/" + m_brand + path; }  // programs and libraries
+    std::string Var(const std::string& path = "") const { return "/var/" + m_brand + path; }  // data and logs
+
+    // Links the built libraries and programs of a model, simulated ones too, into the installation.
+    void AddModel(const std::string& model = "zor_pilvo") const;
+
+    // The log files (*.log) that exist, and everything that stands in them, file by file.
+    std::vector<std::string> LogFiles() const;
+    std::vector<OsTestLogLine> Log() const;
+    bool IsLogged(const std::string& part) const;
+
+    // Makes a file and its folders; an empty text makes an empty file.
+    static void Write(const std::string& path, const std::string& text = "");
+    static std::string Read(const std::string& path);
+    static std::vector<OsTestLogLine> ReadLog(const std::string& file);
+
+private:
+    std::string m_brand;
+};
