@@ -12,7 +12,6 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/built/os_brand.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_coslocale.h"
 #include "os/core/os_cosstring.h"
@@ -23,6 +22,17 @@
 
 namespace {
 
+constexpr char kBrandDefault[] =
+    "<brand>"
+    "<master><![CDATA[pilvo]]></master>"
+    "<companyname><![CDATA[Pilvo Ostrim LLC]]></companyname>"
+    "<companynameshort><![CDATA[Pilvo]]></companynameshort>"
+    "<companyprefix><![CDATA[vizeruvuvizodi]]></companyprefix>"
+    "<urlcompany><![CDATA[https://www.pilvo.example]]></urlcompany>"
+    "<urlsupport><![CDATA[https://www.pilvo.example/support/scanners]]></urlsupport>"
+    "<urlsupportmodel><![CDATA[https://www.pilvo.example/support/scanners/$MODEL$]]></urlsupportmodel>"
+    "<macmfgidentity><![CDATA[example.pilvo.scanner]]></macmfgidentity>"
+    "</brand>";
 constexpr char kBrandProductFamily[] = "Document Scanners";
 constexpr char kBrandOwn[] = "pilvo";
 
@@ -71,7 +81,7 @@ std::string BrandReadDocument()
 {
     COsResource resource;
     if (resource.Open(OS_RESOURCE_LOCAL, "BRAND") != OS_STS_SUCCESS || !resource.GetPointer() || !resource.GetSize())
-        return kOsBrandDefault;
+        return kBrandDefault;
     return {static_cast<const char*>(resource.GetPointer()), std::min(resource.GetSize(), kBrandDocumentSize - 1)};
 }
 

@@ -12,10 +12,8 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 
-extern const OsCfgLookup s_oscfgtaglookup[];
-
 // While a thread writes its report, path kinds are resolved without creating their folders.
-thread_local bool s_blDisableCreateDirectory;
+constinit thread_local bool s_blDisableCreateDirectory;
 
 namespace {
 

@@ -31,6 +31,10 @@ struct OsServicesDrvletInfo {
     char szDrvletIdentity[2048];
 };
 
+// The framework's names, ended by {nullptr, 0}.
+extern const OsCfgLookup s_oscfgsectionlookup[];
+extern const OsCfgLookup s_oscfgtaglookup[];
+
 // State of the process that outlives the configuration object.
 extern OsServicesDrvletInfo s_osservicesdrvletinfo;
 extern char s_szUniqueName[64];
@@ -42,7 +46,7 @@ extern char s_szSectionPrefix[128];         // of this program's sections in sha
 extern bool s_blTopMostApplication;
 extern bool s_blTopMostMainProgram;
 extern bool s_blNonOsWithoutConstIni;
-extern thread_local bool s_blDisableCreateDirectory;
+extern constinit thread_local bool s_blDisableCreateDirectory;
 
 // The address by which the file that carries this framework is found.
 void g_oscfglocatorfunction();
