@@ -93,6 +93,7 @@ using OsMemNotOwnerLock = void* (*)(void* a_handle);
 using OsMemNotOwnerUnlock = void (*)(void* a_handle);
 
 class COsMemImpl;
+struct OsMemInfo;
 
 class COsMem {
 public:
@@ -103,7 +104,8 @@ public:
     COsMem(const COsMem&) = delete;
     COsMem& operator=(const COsMem&) = delete;
 
-    // A zeroed block, or null; the name only shows in the trace. Callers pass true for the lock.
+    // A zeroed block, or null; the name only shows in the trace. The lock is taken whatever the flag says, here and in
+    // the other operations that have one.
     void* Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool a_blLock,
                 const char* a_szName = nullptr);
     void* AllocNotOwner(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool a_blLock,
@@ -154,8 +156,8 @@ public:
     void* SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath, uint64_t a_u64Bytes, uint64_t a_u64Offset,
                       int64_t a_i64View, EOSSHAREDLOCK a_eossharedlock, int a_iFlags, const char* a_szFile, int a_iLine,
                       EOSSTS* a_peossts = nullptr);
-    // Moves the view over its file; the old pointer is gone, also when null comes back. A length above 0 shortens the
-    // file; 0 or less leaves it.
+    // Moves the view over its file. The old pointer is gone then, also when the new view can't be mapped: null, and the
+    // file is closed. Only an offset behind the file's end leaves all as it was. A length above 0 shortens the file.
     void* SharedRemap(const void* a_pvMem, uint64_t a_u64Offset, uint64_t a_u64View, const char* a_szFile, int a_iLine,
                       bool a_blLock, int64_t a_i64Length = -1);
     // OS_STS_LOCKED or OS_STS_UNLOCKED: whether this process holds the lock on the file's first byte.
@@ -169,7 +171,8 @@ public:
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_eossharedmode);  // the previous one
     EOSSTS SharedSetMode(EOSSHAREDMODE a_eossharedmode, const char* a_szFile, int a_iLine);
 
-    // Encodings. They clear the destination first, and answer 0 or what failed. A terminator always fits.
+    // Encodings. They clear the destination first, so what fits with room to spare is a terminated text; only
+    // ConvertFromBase64 may fill it to the last byte.
     static EOSSTS ConvertToBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
                                   int a_iSrcLength, bool a_blUrl);
     static EOSSTS ConvertFromBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
@@ -200,5 +203,8 @@ public:
     static void UnhashString(char* a_szText);
 
 private:
+    EOSSHAREDMODE DecideSharedMode(int a_iForced);
+    bool FindShared(const void* a_pvMem, OsMemInfo& a_info, const char* a_szFile, int a_iLine);
+
     COsMemImpl* m_posmemimpl;
 };

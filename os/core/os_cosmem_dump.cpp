@@ -1,0 +1,121 @@
+#define OS_UNIT "os_cosmem"
+// Reports for when memory runs out.
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "os/config/os_coscfg.h"
+#include "os/core/os_cosmemimpl.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_costime.h"
+#include "os/files/os_cosfile.h"
+
+extern char** environ;
+
+namespace {
+
+constexpr const char* kDumpTypeNames[] = {"undefined", "malloc",   "globalalloc", "virtual",
+                                          "memorymap", "external", "dsm",         "last"};
+
+// The process's memory map, written into the file. Without a shell: the path may hold anything.
+int DumpRunPmap(const char* path)
+{
+    char pid[16];
+    snprintf(pid, sizeof(pid), "%d", getpid());
+    char program[] = "pmap";
+    char* const arguments[] = {program, pid, nullptr};
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, path, O_WRONLY | O_TRUNC, 0);
+    pid_t child = 0;
+    const int error = posix_spawnp(&child, program, &actions, nullptr, arguments, environ);
+    posix_spawn_file_actions_destroy(&actions);
+    while (!error && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return error;
+}
+
+// Empty without a log folder.
+std::string DumpPath(const char* file)
+{
+    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : nullptr;
+    if (!folder || !*folder)
+        return {};
+    OsTimeRecord now{};
+    COsTime::GetLocalTime(&now);
+    char stamp[32];
+    COsString::SStrPrintf(stamp, sizeof(stamp), "_%02d%02d%02d%03d", now.hour, now.minute, now.second, now.millisecond);
+
+    std::string name = file && *file ? file : "ZorMem.txt";
+    const size_t dot = name.rfind('.');
+    name.insert(dot == std::string::npos ? name.size() : dot, stamp);
+    char path[512] = {};
+    COsFile::PathSet(path, sizeof(path), folder);
+    COsFile::PathAppend(path, sizeof(path), name.c_str());
+    return path;
+}
+
+}  // namespace
+
+void COsMem::Dump(const void* a_pvMem)
+{
+    const OsCancelOff whole;
+    OS_MEM_FORWARD();
+    if (!OsLogIsDebug())
+        return;
+    OsLogDebug("mem>>> OsMemDump begin...");
+    for (const COsMemImpl::Row& row : m_posmemimpl->Copy(a_pvMem)) {
+        const OsMemInfo& info = row.info;
+        OsLogDebug("mem>>> %04d %12s %p(%p) s:%llu o:%llu v:%u f:%p <%s>", row.slot, kDumpTypeNames[info.type],
+                   info.address, info.address, static_cast<unsigned long long>(info.size),
+                   static_cast<unsigned long long>(info.offset), static_cast<unsigned>(info.view),
+                   reinterpret_cast<void*>(static_cast<intptr_t>(info.file < 0 ? 0 : info.file)), row.name);
+    }
+    OsLogDebug("mem>>> OsMemDump end...");
+}
+
+void COsMem::DumpSystem(const char* a_szFile)
+{
+    // The report itself allocates; when that fails too, it must not start another one.
+    thread_local bool s_dumping = false;
+    if (s_dumping)
+        return;
+    const OsCancelOff whole;
+    s_dumping = true;
+    struct Done {
+        ~Done() { s_dumping = false; }
+    } const done;
+
+    try {
+        const std::string path = DumpPath(a_szFile);
+        if (path.empty()) {
+            OsLogError("mem>>> error creating...<%s>", a_szFile ? a_szFile : "");
+            return;
+        }
+        COsFile* file = OsNew<COsFile>();
+        if (!file) {
+            OsLogError("mem>>> OsMemNew failed...<%s>", path.c_str());
+            return;
+        }
+        const EOSSTS opened =
+            file->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+        file->Close();
+        OsDelete(file);
+        if (opened != OS_STS_SUCCESS) {
+            OsLogError("mem>>> error creating...<%s>", path.c_str());
+            return;
+        }
+        const int error = DumpRunPmap(path.c_str());
+        OsLogDebug("system: pmap %d > \"%s\" (%s)", getpid(), path.c_str(), strerror(error));
+    } catch (const std::bad_alloc&) {
+        OsLogError("mem>>> OsMemNew failed...<%s>", a_szFile ? a_szFile : "");
+    }
+}
