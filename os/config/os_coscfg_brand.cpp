@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "os/built/os_brand.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
@@ -22,17 +23,6 @@
 
 namespace {
 
-constexpr char kBrandDefault[] =
-    "<brand>"
-    "<master><![CDATA[pilvo]]></master>"
-    "<companyname><![CDATA[Pilvo Ostrim LLC]]></companyname>"
-    "<companynameshort><![CDATA[Pilvo]]></companynameshort>"
-    "<companyprefix><![CDATA[vizeruvuvizodi]]></companyprefix>"
-    "<urlcompany><![CDATA[https://www.pilvo.example]]></urlcompany>"
-    "<urlsupport><![CDATA[https://www.pilvo.example/support/scanners]]></urlsupport>"
-    "<urlsupportmodel><![CDATA[https://www.pilvo.example/support/scanners/$MODEL$]]></urlsupportmodel>"
-    "<macmfgidentity><![CDATA[example.pilvo.scanner]]></macmfgidentity>"
-    "</brand>";
 constexpr char kBrandProductFamily[] = "Document Scanners";
 constexpr char kBrandOwn[] = "pilvo";
 
@@ -81,7 +71,7 @@ std::string BrandReadDocument()
 {
     COsResource resource;
     if (resource.Open(OS_RESOURCE_LOCAL, "BRAND") != OS_STS_SUCCESS || !resource.GetPointer() || !resource.GetSize())
-        return kBrandDefault;
+        return kOsBrandDefault;
     return {static_cast<const char*>(resource.GetPointer()), std::min(resource.GetSize(), kBrandDocumentSize - 1)};
 }
 
