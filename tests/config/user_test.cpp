@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "os/config/os_coscfg.h"
+
+namespace {
+
+// The answer of a process whose parent has this command line, in this environment.
+std::string AskChild(const char* parentname, const std::string& environment)
+{
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    const std::string output = "/tmp/zoruser" + std::to_string(getpid());
+    const std::string command = "env -u ZOR_USERNAME " + environment + " ZOR_TESTANSWER=" + output + " " + self +
+                                " --gtest_also_run_disabled_tests --gtest_filter=User.DISABLED_Answer >/dev/null 2>&1; true";
+    const pid_t child = fork();
+    if (child == 0) {
+        execl("/bin/sh", parentname, "-c", command.c_str(), nullptr);
+        _exit(1);
+    }
+    waitpid(child, nullptr, 0);
+    FILE* const file = fopen(output.c_str(), "r");
+    char text[600] = "";
+    if (file) {
+        text[fread(text, 1, sizeof text - 1, file)] = 0;
+        fclose(file);
+        remove(output.c_str());
+    }
+    return text;
+}
+
+TEST(User, DISABLED_Answer)
+{
+    char desktop[512];
+    char home[512];
+    COsCfg::GetSpecialFolder(desktop, sizeof desktop, OS_SPECIALFOLDER_CURRENTUSER_DESKTOP);
+    COsCfg::GetSpecialFolder(home, sizeof home, OS_SPECIALFOLDER_CURRENTUSER_PROFILE);
+    FILE* const file = fopen(getenv("ZOR_TESTANSWER"), "w");
+    fprintf(file, "%s|%s|%s", COsCfg::GetUsername(), desktop, home);
+    fclose(file);
+}
+
+TEST(User, IsFoundBehindAnotherAccount)
+{
+    const std::string name = "zortest" + std::to_string(getpid());
+    const std::string home = "/home/" + name;
+    std::filesystem::create_directories(home);
+    // The one who started the program is known by the program's path.
+    const std::string inhome = home + "/bin/app";
+    EXPECT_EQ(AskChild(inhome.c_str(), "HOME=/root"), name + "|" + home + "/Desktop|" + home);
+    // A name that was handed over counts without a search, and folders outside /root stay.
+    EXPECT_EQ(AskChild("sh", "ZOR_USERNAME=alice HOME=/tmp/rooted"), "alice|/tmp/rooted/Desktop|/tmp/rooted");
+    std::filesystem::remove(home);
+}
+
+TEST(User, RunsCommands)
+{
+    EXPECT_EQ(COsCfg::System("  exit 3  "), 3);
+    EXPECT_EQ(COsCfg::System("kill -9 $$"), -1);
+    EXPECT_EQ(COsCfg::System(""), -1);
+    EXPECT_EQ(COsCfg::System(static_cast<const char*>(nullptr)), -1);
+}
+
+TEST(User, LeavesTheHostProgramItsChildHandler)
+{
+    const auto handler = [](int) {};
+    signal(SIGCHLD, handler);
+    std::thread longer([] { COsCfg::System("sleep 0.2"); });
+    std::thread shorter([] { COsCfg::System("sleep 0.1"); });
+    longer.join();
+    shorter.join();
+    EXPECT_EQ(signal(SIGCHLD, SIG_DFL), static_cast<sighandler_t>(handler));
+}
+
+}  // namespace
