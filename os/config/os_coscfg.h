@@ -5,6 +5,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "os/core/os_def.h"
 
@@ -190,6 +192,9 @@ struct OsCfgEnv {
     const char* szName;
     const char* szValue;
 };
+
+// The environment as "name=value" texts, for a child that shall get another one than this process has.
+std::vector<std::string> OsCfgCopyEnvironment();
 
 // What ServicesArgumentsClear clears.
 enum EOSCFGARGUMENTSCLEAR : int32_t {

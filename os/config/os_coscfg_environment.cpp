@@ -24,6 +24,15 @@ std::string OsCfgEnvText(const char* name)
     return value ? value : "";
 }
 
+std::vector<std::string> OsCfgCopyEnvironment()
+{
+    std::lock_guard lock(s_mutexEnvironment);
+    std::vector<std::string> texts;
+    for (char** entry = environ; entry && *entry; ++entry)
+        texts.emplace_back(*entry);
+    return texts;
+}
+
 void OsCfgEnvRemove(const char* prefix)
 {
     std::lock_guard lock(s_mutexEnvironment);

@@ -1,0 +1,399 @@
+#define OS_UNIT "os_cossync"
+// How an object comes to its record, registers in it, and leaves it.
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "os/config/os_coscfg.h"
+#include "os/core/os_cossyncimpl.h"
+#include "os/core/os_costhread.h"
+#include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
+
+static const char* SyncTypeName(EOSSYNCTYPE type)
+{
+    return type == OS_SYNCTYPE_MUTEX ? "Mutex" : "Event";
+}
+
+// Where records live; empty without a configuration.
+static std::string SyncCommonFolder()
+{
+    const char* const folder =
+        g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTCOMMONDIRECTORY) : nullptr;
+    return folder ? folder : "";
+}
+
+static std::string SyncMemberPath(EOSSYNCTYPE type, const std::string& name)
+{
+    return SyncCommonFolder() + (type == OS_SYNCTYPE_MUTEX ? "/mutex_" : "/event_") + name;
+}
+
+static bool SyncIsSameFile(int descriptor, const char* path)
+{
+    struct stat ours, there;
+    return fstat(descriptor, &ours) == 0 && lstat(path, &there) == 0 && ours.st_dev == there.st_dev &&
+           ours.st_ino == there.st_ino;
+}
+
+// One process at a time prepares a record or joins it: else two first users would both initialise its mutex.
+class SyncFileLock {
+public:
+    explicit SyncFileLock(int descriptor) : m_descriptor(descriptor)
+    {
+        while (flock(m_descriptor, LOCK_EX) != 0 && errno == EINTR) {
+        }
+    }
+    ~SyncFileLock() { flock(m_descriptor, LOCK_UN); }
+    SyncFileLock(const SyncFileLock&) = delete;
+    SyncFileLock& operator=(const SyncFileLock&) = delete;
+
+private:
+    int m_descriptor;
+};
+
+EOSSTS COsSyncImpl::Create(EOSSYNCTYPE type, const char* name, const char* group, bool fresh, bool reportmissing)
+{
+    const OsCancelOff whole;
+    OsLogDebug("sync>>> Create(%s,%s,%s,%d)", SyncTypeName(type), name ? name : "null", group ? group : "null", fresh);
+    const bool isnamed = name && name[0];
+    const bool isgrouped = group && group[0];
+    if (isgrouped && !isnamed) {
+        OsLogError("sync>>> cannot specify a group for an unnamed event...");
+        return OS_STS_FAIL;
+    }
+    if (type == OS_SYNCTYPE_MUTEX && !isnamed) {
+        OsLogError("sync>>> a mutex must have a name...");
+        return OS_STS_FAIL;
+    }
+    if (m_mode != OS_SYNCMODE_UNDEFINED) {
+        OsLogError("sync>>> this object is already in use...");
+        return OS_STS_FAIL;
+    }
+
+    m_mode = OS_SYNCMODE_CREATE;
+    m_type = type;
+    m_name = isnamed ? name : "";
+    m_groupname = isgrouped ? group : "";
+    m_struct = isgrouped ? OS_SYNCSTRUCT_GROUP : isnamed ? OS_SYNCSTRUCT_NAMED : OS_SYNCSTRUCT_UNNAMED;
+
+    if (m_struct == OS_SYNCSTRUCT_UNNAMED) {
+        m_record = std::make_shared<OsSyncGroup>();
+        OsSyncInitialize(*m_record, false);
+        if (Register(OS_SYNCMODE_CREATE, true) == OS_STS_SUCCESS)
+            return OS_STS_SUCCESS;
+    } else if (CreateRecord(fresh, reportmissing) == OS_STS_SUCCESS) {
+        return OS_STS_SUCCESS;
+    }
+    Close();
+    return OS_STS_FAIL;
+}
+
+EOSSTS COsSyncImpl::Open(EOSSYNCTYPE type, const char* name, bool reportmissing)
+{
+    const OsCancelOff whole;
+    OsLogDebug("sync>>> Open(%s,%s)", SyncTypeName(type), name ? name : "null");
+    if (!name || !name[0]) {
+        OsLogSerious("sync>>> a_szName is null or empty...");
+        return OS_STS_FAIL;
+    }
+    if (m_mode != OS_SYNCMODE_UNDEFINED) {
+        OsLogSerious("sync>>> this object is already in use...");
+        return OS_STS_FAIL;
+    }
+
+    m_mode = OS_SYNCMODE_OPEN;
+    m_type = type;
+    m_name = name;
+    m_struct = OS_SYNCSTRUCT_NAMED;
+    m_path = SyncMemberPath(type, m_name);
+    if (JoinRecord(reportmissing, false) == OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    if (reportmissing)
+        OsLogError("sync>>> Open failed...");
+    Close();
+    return OS_STS_FAIL;
+}
+
+// A group's file is joined as it is. A named one that still has a live user is joined as by an opener, else made anew.
+EOSSTS COsSyncImpl::CreateRecord(bool fresh, bool reportmissing)
+{
+    const std::string folder = SyncCommonFolder();
+    if (folder.empty()) {
+        OsLogError("sync>>> Create failed...");
+        return OS_STS_FAIL;
+    }
+    COsFile::Create(folder.c_str());
+    const bool isgroup = m_struct == OS_SYNCSTRUCT_GROUP;
+    m_path = isgroup ? folder + "/group_" + m_groupname : SyncMemberPath(m_type, m_name);
+    if (!isgroup && fresh)
+        unlink(m_path.c_str());
+
+    for (;;) {
+        if (!isgroup && access(m_path.c_str(), F_OK) == 0) {
+            OsLogDebug("sync>>> open existing %s", m_path.c_str());
+            const EOSSTS joined = JoinRecord(reportmissing, true);
+            if (joined != OS_STS_FILE_NOTFOUND) {
+                m_mode = OS_SYNCMODE_OPEN;
+                return joined;
+            }
+        }
+
+        OsLogDebug("sync>>> creating %s", m_path.c_str());
+        if (!OpenRecord(true)) {
+            OsLogError("sync>>> fopen failed...<%s>", m_path.c_str());
+            return OS_STS_FAIL;
+        }
+        const SyncFileLock preparing(m_file.Get());
+        const bool isours = isgroup || m_created;
+        if (!isours || !SyncIsSameFile(m_file.Get(), m_path.c_str()))
+            continue;  // others create or remove it at this moment: look again
+
+        if (const EOSSTS mapped = MapRecord(true); mapped != OS_STS_SUCCESS)
+            return mapped;
+        if (!OsSyncIsUsed(*m_record))
+            OsSyncInitialize(*m_record, true);
+        if (const EOSSTS registered = Register(OS_SYNCMODE_CREATE, true); registered != OS_STS_SUCCESS) {
+            OsLogError("sync>>> RegisterObject failed...");
+            return registered;
+        }
+        return isgroup ? LinkToGroup() : OS_STS_SUCCESS;
+    }
+}
+
+// Registers with a live event or mutex in the file m_path. OS_STS_FILE_NOTFOUND when there is none; then the file can be
+// removed at once.
+EOSSTS COsSyncImpl::JoinRecord(bool reportmissing, bool removestale)
+{
+    const EOSLOGFLAG level = reportmissing ? OS_LOG_ERROR : OS_LOG_DEBUG;
+    const bool logsmissing = reportmissing || OsLogIsDebug();
+    OsLogDebug("sync>>> opening %s", m_path.c_str());
+    if (!OpenRecord(false)) {
+        if (errno != ENOENT) {
+            OsLogError("sync>>> fopen failed...<%s>", m_path.c_str());
+            return OS_STS_FAIL;
+        }
+        if (logsmissing)
+            OsLogAt(level, "sync>>> fopen did not find the file...<%s>", m_path.c_str());
+        return OS_STS_FILE_NOTFOUND;
+    }
+
+    EOSSTS status;
+    {
+        const SyncFileLock preparing(m_file.Get());
+        status = MapRecord(false);
+        // A record that nobody lives in may have a mutex that nobody can take any more.
+        if (status == OS_STS_SUCCESS)
+            status = OsSyncIsUsed(*m_record) ? Register(OS_SYNCMODE_OPEN, reportmissing) : OS_STS_FILE_NOTFOUND;
+        if (status == OS_STS_FILE_NOTFOUND && removestale && SyncIsSameFile(m_file.Get(), m_path.c_str())) {
+            OsLogDebug("removing event file - it has all stale entries <%s>", m_path.c_str());
+            if (unlink(m_path.c_str()) != 0 && errno != ENOENT) {
+                OsLogError("unable to remove file that is all stale %d %s", OS_STS_FAIL, m_path.c_str());
+                status = OS_STS_FAIL;
+            }
+        }
+    }
+    if (status == OS_STS_SUCCESS)
+        return status;
+    if (status != OS_STS_FILE_NOTFOUND)
+        OsLogError("sync>>> RegisterObject failed...");
+    else if (logsmissing)
+        OsLogAt(level, "sync>>> RegisterObject did not find the file...");
+    m_record.reset();
+    m_file.Reset();
+    return status;
+}
+
+// Opens the file m_path; with create, a missing one is made, and then it is ours to delete.
+bool COsSyncImpl::OpenRecord(bool create)
+{
+    constexpr int kFlags = O_RDWR | O_CLOEXEC | O_NOFOLLOW;
+    m_created = false;
+    for (;;) {
+        m_file.Reset(open(m_path.c_str(), kFlags));
+        if (m_file || errno != ENOENT || !create)
+            return static_cast<bool>(m_file);
+        m_file.Reset(open(m_path.c_str(), kFlags | O_CREAT | O_EXCL, 0666));
+        if (m_file) {
+            fchmod(m_file.Get(), 0666);  // for every user, whatever the mask of this process
+            m_created = true;
+            return true;
+        }
+        if (errno != EEXIST)
+            return false;
+    }
+}
+
+// The caller holds the file's lock. A file that is too short was left by a creator that did not get far.
+EOSSTS COsSyncImpl::MapRecord(bool create)
+{
+    struct stat info;
+    if (fstat(m_file.Get(), &info) != 0) {
+        OsLogError("sync>>> fstat failed...");
+        return OS_STS_FAIL;
+    }
+    if (info.st_size < static_cast<off_t>(sizeof(OsSyncGroup))) {
+        if (!create)
+            return OS_STS_FILE_NOTFOUND;
+        if (ftruncate(m_file.Get(), sizeof(OsSyncGroup)) != 0) {
+            OsLogError("sync>>> Create failed...");
+            return OS_STS_FAIL;
+        }
+    }
+    void* const view = mmap(nullptr, sizeof(OsSyncGroup), PROT_READ | PROT_WRITE, MAP_SHARED, m_file.Get(), 0);
+    if (view == MAP_FAILED) {
+        OsLogError("sync>>> mmap64 failed...");
+        return OS_STS_FAIL;
+    }
+    m_record.reset(static_cast<OsSyncGroup*>(view), [](OsSyncGroup* record) { munmap(record, sizeof *record); });
+    return OS_STS_SUCCESS;
+}
+
+// Openers find a member by its own name.
+EOSSTS COsSyncImpl::LinkToGroup()
+{
+    m_link = SyncMemberPath(m_type, m_name);
+    OsLogDebug("sync>>> linking <%s> to <%s>", m_link.c_str(), m_path.c_str());
+    unlink(m_link.c_str());
+    if (link(m_path.c_str(), m_link.c_str()) == 0)
+        return OS_STS_SUCCESS;
+    OsLogError("sync>>> link failed...<%s> <%s>", m_link.c_str(), m_path.c_str());
+    OsLogError("sync>>> CreateGnuLink failed...");
+    return OS_STS_FAIL;
+}
+
+EOSSTS COsSyncImpl::Register(EOSSYNCMODE mode, bool reportmissing)
+{
+    OsSyncRecordLock lock(*m_record);
+    if (!lock) {
+        OsLogError("sync>>> Lock failed...");
+        return OS_STS_FAIL;
+    }
+    OsSyncPublic& record = m_record->ossyncpublic;
+    if (record.u64OsSyncStruct == OS_SYNCSTRUCT_UNDEFINED) {
+        record.u64Size = sizeof(OsSyncGroup);
+        record.u64OsSyncStruct = m_struct;
+    }
+    OsSyncSweep(*m_record);
+
+    int found = -1;
+    for (int index = 0; index < kSyncFlags && found < 0; ++index) {
+        const OsSyncFlag& flag = record.aossyncflag[index];
+        if (flag.u64ReferenceCount && flag.u64OsSyncType == static_cast<uint64_t>(m_type) &&
+            strncmp(flag.szName, m_name.c_str(), sizeof flag.szName - 1) == 0)
+            found = index;
+    }
+    if (mode == OS_SYNCMODE_CREATE && found >= 0) {
+        OsLogError("sync>>> <%s> already exists...", m_name.c_str());
+        return OS_STS_FILE_ALREADYEXISTS;
+    }
+    if (mode == OS_SYNCMODE_OPEN && found < 0) {
+        if (reportmissing || OsLogIsDebug())
+            OsLogAt(reportmissing ? OS_LOG_ERROR : OS_LOG_DEBUG, "sync>>> <%s> not found...", m_name.c_str());
+        return OS_STS_FILE_NOTFOUND;
+    }
+
+    if (mode == OS_SYNCMODE_CREATE) {
+        for (found = 0; found < kSyncFlags && record.aossyncflag[found].u64ReferenceCount;)
+            ++found;
+        if (found == kSyncFlags) {
+            OsLogError("sync>>> no room for a new flag...<%s>", m_name.c_str());
+            return OS_STS_LOWMEMORY;
+        }
+    }
+    m_flag = found;
+    if (!Enter(mode))
+        return OS_STS_LOWMEMORY;
+    if (mode == OS_SYNCMODE_CREATE) {
+        OsSyncFlag& flag = record.aossyncflag[found];
+        flag = {};
+        flag.u64OsSyncType = static_cast<uint64_t>(m_type);
+        flag.u64ReferenceCount = 1;
+        snprintf(flag.szName, sizeof flag.szName, "%s", m_name.c_str());
+    }
+    OsLogDebug("sync>>> RegisterObject(%d,%d,%s)", static_cast<int>(mode), m_type, m_name.c_str());
+    OsLogDebug("sync>>> iObject=%d", m_object);
+    OsLogDebug("sync>>> iFlagIndex=%d", m_flag);
+    return OS_STS_SUCCESS;
+}
+
+// Makes the calling thread a user of our flag. The caller holds the record's mutex.
+bool COsSyncImpl::Enter(EOSSYNCMODE mode)
+{
+    OsSyncPublic& record = m_record->ossyncpublic;
+    int user = 0;
+    while (user < kSyncObjects && record.aossyncobject[user].u64OsSyncMode)
+        ++user;
+    if (user == kSyncObjects) {
+        OsLogError("sync>>> no room for a new object...<%s>", m_name.c_str());
+        return false;
+    }
+    record.aossyncobject[user] = {mode, COsThread::GetProcessId(), COsThread::GetThreadId(),
+                                  reinterpret_cast<uintptr_t>(this), static_cast<uint64_t>(m_flag)};
+    ++record.aossyncflag[m_flag].u64ReferenceCount;
+    m_object = user;
+    return true;
+}
+
+bool COsSyncImpl::IsEntered() const
+{
+    const OsSyncObject& user = m_record->ossyncpublic.aossyncobject[m_object];
+    return user.u64Pid == COsThread::GetProcessId() && user.u64Object == reinterpret_cast<uintptr_t>(this);
+}
+
+void COsSyncImpl::Unregister()
+{
+    OsSyncRecordLock lock(*m_record);
+    if (!lock)
+        return;
+    if (IsEntered())
+        m_record->ossyncpublic.aossyncobject[m_object] = {};
+    OsSyncSweep(*m_record);
+    RemoveFile(m_link);
+}
+
+void COsSyncImpl::RemoveFile(std::string& path)
+{
+    // After we were taken for dead somebody else may have put a file of his own there.
+    if (!path.empty() && m_file && SyncIsSameFile(m_file.Get(), path.c_str()))
+        unlink(path.c_str());
+    path.clear();
+}
+
+// Who created the record's file deletes it, whoever else still uses it: they keep their views.
+void COsSyncImpl::Close()
+{
+    const OsCancelOff whole;
+    if (m_record)
+        OsLogDebugAt(OS_LOG_ENTRY, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this), m_path.c_str(),
+                     m_link.c_str());
+    if (m_record && m_object >= 0 && m_struct != OS_SYNCSTRUCT_UNNAMED)
+        Unregister();
+    if (m_created)
+        RemoveFile(m_path);
+    RemoveFile(m_link);
+    m_record.reset();
+    m_file.Reset();
+    Forget();
+}
+
+void COsSyncImpl::Forget()
+{
+    m_mode = OS_SYNCMODE_UNDEFINED;
+    m_struct = OS_SYNCSTRUCT_UNDEFINED;
+    m_type = OS_SYNCTYPE_UNDEFINED;
+    m_name.clear();
+    m_groupname.clear();
+    m_path.clear();
+    m_link.clear();
+    m_watched = 0;
+    m_created = false;
+    m_object = -1;
+    m_flag = -1;
+}

@@ -1,0 +1,336 @@
+#define OS_UNIT "os_costhread"
+// Starting programs: as a child of this process, with or without pipes, or detached from it.
+
+#include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "os/config/os_coscfg.h"
+#include "os/core/os_costhreadimpl.h"
+#include "os/core/os_costime.h"
+#include "os/core/os_habits.h"
+
+static constexpr const char* kSpawnTerminal = "/usr/bin/gnome-terminal";
+static constexpr size_t kSpawnArguments = 15;
+
+// Publishes the services arguments for the child. Other threads that start programs wait meanwhile.
+class SpawnArgumentsExport {
+public:
+    SpawnArgumentsExport() { COsCfg::ServicesArgumentsSetAndLock(true); }
+    ~SpawnArgumentsExport() { COsCfg::ServicesArgumentsSetAndLock(false); }
+    SpawnArgumentsExport(const SpawnArgumentsExport&) = delete;
+    SpawnArgumentsExport& operator=(const SpawnArgumentsExport&) = delete;
+};
+
+// The null-terminated form that the system takes. It points into the texts.
+static std::vector<char*> SpawnVector(std::vector<std::string>& texts)
+{
+    std::vector<char*> pointers;
+    for (std::string& text : texts)
+        pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+// A program that was installed without any rights gets them; any other that can't be run is refused.
+static bool SpawnIsExecutable(const std::string& path, const char* program)
+{
+    struct stat info;
+    if (stat(path.c_str(), &info) != 0) {
+        OsLogError("Spawn: file not found...<%s> <%s>", path.c_str(), program);
+        return false;
+    }
+    if (info.st_mode & 0555)
+        return true;
+    if (info.st_mode == S_IFREG && chmod(path.c_str(), 0755) == 0)
+        return true;
+    OsLogError("Spawn: can't execute...<%s> <%s> 0%o", path.c_str(), program, info.st_mode);
+    return false;
+}
+
+static void SpawnSetVariable(std::vector<std::string>& environment, const std::string& name, const std::string& value)
+{
+    std::erase_if(environment, [&](const std::string& entry) { return entry.starts_with(name + "="); });
+    environment.push_back(name + "=" + value);
+}
+
+EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<std::string>& arguments)
+{
+    const OsCancelOff whole;
+    if (ProcessId()) {
+        OsLogError("Spawn: This object already has something spawned...");
+        return OS_STS_FAIL;
+    }
+    m_lines.clear();
+    m_exitcode = 0;
+
+    const bool interminal = flags & OS_SPAWNFLAGS_TERMINAL;
+    const std::string path = interminal ? kSpawnTerminal : program;
+    if (!SpawnIsExecutable(path, program))
+        return OS_STS_FAIL;
+
+    const SpawnArgumentsExport arguments_exported;
+    std::vector<std::string> texts = {path};
+    if (interminal) {
+        texts.push_back("-x");
+        texts.push_back((program[0] == '.' || program[0] == '/' ? "" : "./") + std::string(program));
+    }
+    for (const std::string& argument : arguments)
+        if (texts.size() <= kSpawnArguments)
+            texts.push_back(argument);
+
+    std::vector<std::string> variables = OsCfgCopyEnvironment();
+    const size_t folderlength = path.find_last_of('/');
+    const bool searches = (flags & OS_SPAWNFLAGS_ALTSEARCH) && folderlength != std::string::npos;
+    const std::string searchfolder = searches ? path.substr(0, folderlength) : "";
+    if (searches)
+        SpawnSetVariable(variables, "LD_LIBRARY_PATH", searchfolder);
+
+    const bool pipes = flags & OS_SPAWNFLAGS_STDIO;
+    if (pipes && !OpenPipes()) {
+        OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), program);
+        return OS_STS_FAIL;
+    }
+
+    if (OsLogIsDebug()) {
+        OsLogDebug("Spawn: a_lSpawnFlags...0x%08x", static_cast<unsigned int>(flags));
+        OsLogDebug("Spawn: alt search......%s", searchfolder.c_str());
+        OsLogDebugAt(OS_LOG_PROGRESS, "Spawn: a_szProgram.....%s", program);
+        OsLogDebug("Spawn: a_szArg[0]......%s", path.c_str());
+        for (size_t index = 1; index <= texts.size(); ++index)
+            OsLogDebug("Spawn: aszArgs[%u]......%s", static_cast<unsigned int>(index),
+                       index < texts.size() ? texts[index].c_str() : "--");
+    }
+    const std::vector<char*> argv = SpawnVector(texts);
+    const std::vector<char*> envp = SpawnVector(variables);
+    const bool detached = (flags & OS_SPAWNFLAGS_DETACH) && !pipes;
+    const EOSSTS status = detached ? SpawnDetached(flags, path, argv.data(), envp.data())
+                                   : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
+    if (status != OS_STS_SUCCESS)
+        return status;
+    m_starttime = OsProcessStartTicks(static_cast<unsigned long>(m_pid));
+    OsLogDebug("Spawn: <%s> <%s>, pid=%llu", path.c_str(), program, RecordedProcessId());
+    return OS_STS_SUCCESS;
+}
+
+static bool SpawnPipe(OsDescriptor& readend, OsDescriptor& writeend, int flags)
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC | flags) != 0)
+        return false;
+    readend.Reset(ends[0]);
+    writeend.Reset(ends[1]);
+    // In a program without standard streams the ends may get their numbers, and overwrite each other in the child.
+    for (OsDescriptor* end : {&readend, &writeend})
+        if (end->Get() <= STDERR_FILENO)
+            end->Reset(fcntl(end->Get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    return readend && writeend;
+}
+
+bool OsChildProcess::OpenPipes()
+{
+    const std::lock_guard lock(m_pipes);
+    return SpawnPipe(m_inputread, m_input, 0) && SpawnPipe(m_output, m_outputwrite, 0) &&
+           SpawnPipe(m_cancel, m_cancelwrite, O_NONBLOCK);
+}
+
+EOSSTS OsChildProcess::SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment,
+                                     bool pipes)
+{
+    posix_spawn_file_actions_t streams;
+    posix_spawn_file_actions_init(&streams);
+    if (pipes) {
+        posix_spawn_file_actions_adddup2(&streams, m_inputread.Get(), STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(&streams, m_outputwrite.Get(), STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(&streams, m_outputwrite.Get(), STDERR_FILENO);
+    }
+    pid_t pid = 0;
+    const int error = posix_spawnp(&pid, path.c_str(), &streams, nullptr, arguments, environment);
+    posix_spawn_file_actions_destroy(&streams);
+    m_outputwrite.Reset();
+    if (error != 0) {
+        errno = error;
+        OsLogError("posix_spawnp failed...<%s>", path.c_str());
+        return OS_STS_FAIL;
+    }
+    m_pid = pid;
+    return OS_STS_SUCCESS;
+}
+
+// ---- Detached programs ----
+
+// Everything that the forked processes need. Between fork and exec they may call only what is safe in a signal handler:
+// another thread may have held any lock at the moment of the fork.
+struct SpawnDetachPlan {
+    const char* path;
+    char* const* arguments;
+    char* const* environment;
+    std::string pidfile;
+    int report;  // where the forked processes tell how it went; the exec closes it
+    bool changesuser = false;
+    uid_t user = 0;
+    gid_t group = 0;
+    std::vector<gid_t> groups;
+};
+
+enum SpawnDetachStep : int { kDetachStarted, kDetachFork, kDetachGroup, kDetachUser, kDetachExec };
+
+struct SpawnDetachReport {
+    SpawnDetachStep step;
+    int error;
+    pid_t pid;
+};
+
+static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, pid_t pid = 0)
+{
+    const SpawnDetachReport report = {step, errno, pid};
+    while (write(plan.report, &report, sizeof report) < 0 && errno == EINTR) {
+    }
+}
+
+[[noreturn]] static void SpawnDetachFail(const SpawnDetachPlan& plan, SpawnDetachStep step)
+{
+    SpawnDetachTell(plan, step);
+    _exit(1);
+}
+
+static void SpawnDetachWritePid(const char* path, pid_t pid)
+{
+    char digits[16];
+    char* begin = digits + sizeof digits;
+    for (; pid; pid /= 10)
+        *--begin = static_cast<char>('0' + pid % 10);
+    const int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
+    if (file < 0)
+        return;
+    while (write(file, begin, static_cast<size_t>(digits + sizeof digits - begin)) < 0 && errno == EINTR) {
+    }
+    close(file);
+}
+
+[[noreturn]] static void SpawnDetachProgram(const SpawnDetachPlan& plan)
+{
+    // The program shall learn how its own children end.
+    signal(SIGCHLD, SIG_DFL);
+    if (plan.changesuser) {
+        if (setgroups(plan.groups.size(), plan.groups.data()) != 0 || setgid(plan.group) != 0)
+            SpawnDetachFail(plan, kDetachGroup);
+        if (setuid(plan.user) != 0)
+            SpawnDetachFail(plan, kDetachUser);
+    }
+    execve(plan.path, plan.arguments, plan.environment);
+    SpawnDetachFail(plan, kDetachExec);
+}
+
+[[noreturn]] static void SpawnDetachIntermediate(const SpawnDetachPlan& plan)
+{
+    constexpr int kDescriptors = 256;
+    for (int descriptor = STDERR_FILENO + 1; descriptor < kDescriptors; ++descriptor)
+        if (descriptor != plan.report)
+            close(descriptor);
+    const int in = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    const int out = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    dup2(in, STDIN_FILENO);
+    dup2(out, STDOUT_FILENO);
+    dup2(out, STDERR_FILENO);
+    signal(SIGCHLD, SIG_IGN);
+    signal(SIGHUP, SIG_IGN);
+    setsid();
+
+    const pid_t pid = _Fork();
+    if (pid < 0)
+        SpawnDetachFail(plan, kDetachFork);
+    if (pid == 0)
+        SpawnDetachProgram(plan);
+    SpawnDetachWritePid(plan.pidfile.c_str(), pid);
+    SpawnDetachTell(plan, kDetachStarted, pid);
+    _exit(0);
+}
+
+// The logged-in user, unless that is root.
+static void SpawnFindUser(SpawnDetachPlan& plan)
+{
+    const char* const name = COsCfg::GetUsername();
+    std::vector<char> buffer(16384);
+    passwd entry;
+    passwd* found = nullptr;
+    if (!name || getpwnam_r(name, &entry, buffer.data(), buffer.size(), &found) != 0 || !found || !found->pw_uid)
+        return;
+    int count = 64;
+    plan.groups.resize(static_cast<size_t>(count));
+    if (getgrouplist(name, found->pw_gid, plan.groups.data(), &count) < 0) {
+        plan.groups.resize(static_cast<size_t>(count));
+        getgrouplist(name, found->pw_gid, plan.groups.data(), &count);
+    }
+    plan.groups.resize(static_cast<size_t>(count));
+    plan.changesuser = true;
+    plan.user = found->pw_uid;
+    plan.group = found->pw_gid;
+}
+
+static void SpawnLogDetachFailure(const SpawnDetachReport& report, const char* path)
+{
+    errno = report.error;
+    switch (report.step) {
+        case kDetachGroup: OsLogError("Spawn: nope...<%s>", path); break;
+        case kDetachUser: OsLogError("Spawn: nope nope...<%s>", path); break;
+        case kDetachExec: OsLogError("Spawn: execve failed...<%s>", path); break;
+        default: OsLogError("Spawn: fork failed...<%s>", path); break;
+    }
+}
+
+EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* const* arguments,
+                                     char* const* environment)
+{
+    OsLogDebug("Spawn: detaching...");
+    OsDescriptor reports;
+    OsDescriptor reportend;
+    if (!SpawnPipe(reports, reportend, 0)) {
+        OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), path.c_str());
+        return OS_STS_FAIL;
+    }
+    const char* const logfolder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : nullptr;
+    SpawnDetachPlan plan = {path.c_str(), arguments, environment, (logfolder ? logfolder : "") + std::string("/spawnpid"),
+                            reportend.Get()};
+    if ((flags & OS_SPAWNFLAGS_LOGGEDINUSER) && getuid() == 0)
+        SpawnFindUser(plan);
+
+    const pid_t intermediate = _Fork();
+    if (intermediate < 0) {
+        OsLogError("Spawn: fork failed...<%s>", path.c_str());
+        return OS_STS_FAIL;
+    }
+    if (intermediate == 0)
+        SpawnDetachIntermediate(plan);
+    reportend.Reset();
+
+    // The pipe ends when the program runs or has failed to.
+    EOSSTS status = OS_STS_FAIL;
+    SpawnDetachReport report;
+    for (;;) {
+        const ssize_t count = read(reports.Get(), &report, sizeof report);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count != sizeof report)
+            break;
+        if (report.step != kDetachStarted) {
+            SpawnLogDetachFailure(report, path.c_str());
+            m_pid = 0;
+            status = OS_STS_FAIL;
+            break;
+        }
+        m_pid = report.pid;
+        status = OS_STS_SUCCESS;
+    }
+    while (waitpid(intermediate, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return status;
+}
