@@ -2,11 +2,14 @@
 # everybody includes its headers ("db/built/db_def.h"). A changed table or a new item unit configures again by itself.
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
-file(GLOB catalogue CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/data/*.tsv ${PROJECT_SOURCE_DIR}/tools/modeldata/*.py)
+file(GLOB catalogue CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/data/*.tsv ${PROJECT_SOURCE_DIR}/tools/modeldata/*.py
+  ${PROJECT_SOURCE_DIR}/sim/models/* ${PROJECT_SOURCE_DIR}/apps/tarnix/*.tsv ${PROJECT_SOURCE_DIR}/apps/tarnix/*.xml
+  ${PROJECT_SOURCE_DIR}/apps/velmond/*.sh)
 file(GLOB item_units CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/db/items/*/db_id_*.cpp)
 set(catalogue_tool ${PROJECT_SOURCE_DIR}/tools/gen_modeldata.py)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${catalogue} ${catalogue_tool})
-execute_process(COMMAND ${Python3_EXECUTABLE} ${catalogue_tool} ${PROJECT_BINARY_DIR}/generated COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND ${Python3_EXECUTABLE} ${catalogue_tool} ${PROJECT_BINARY_DIR}/generated ${PROJECT_BINARY_DIR}/model
+  COMMAND_ERROR_IS_FATAL ANY)
 
 # Gives a program or library its read-only files after every link: suite_resources(<target> [<whose files>])
 function(suite_resources target)

@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Writes everything that is derived from the catalogue in db/data: headers, lists for the compiler, resources.
 
-    gen_modeldata.py OUTPUT_FOLDER
+    gen_modeldata.py OUTPUT_FOLDER MODEL_FOLDER
+
+MODEL_FOLDER receives the files that are installed with the demonstration model, laid out as below the brand's folder.
 
 Run by CMake when the catalogue or this script changes. Files whose content stays the same are left untouched, so that
 nothing is compiled again.
@@ -11,7 +13,7 @@ from pathlib import Path
 
 sys.dont_write_bytecode = True
 
-from modeldata import headers, resources, sources  # noqa: E402
+from modeldata import headers, model, resources, sources  # noqa: E402
 from modeldata.catalogue import Catalogue  # noqa: E402
 
 
@@ -46,11 +48,14 @@ def main():
         "velmond": resources.of_velmond(catalogue),
         "tarnix": resources.of_tarnix(catalogue),
         "test": resources.of_test(catalogue),
+        "device": resources.of_device(),
     }
     for program, files in carried.items():
         write(output / "resources" / program / "names.txt", "\n".join(files))
         for name, content in files.items():
             write(output / "resources" / program / name, content)
+    for path, content in model.installed_files(catalogue).items():
+        write(Path(sys.argv[2]) / path, content)
 
 
 if __name__ == "__main__":

@@ -53,3 +53,16 @@ def tile(*stripes):
             return SLOT
         return stripes[int((x - 0.14) / 0.72 * len(stripes))] if 0.3 < y < 0.7 else PAPER
     return color_at
+
+
+def dot(color):
+    return lambda x, y: color if (x - 0.5) ** 2 + (y - 0.5) ** 2 < 0.2 else None
+
+
+def check(color):
+    """A tick of two strokes."""
+    def color_at(x, y):
+        short = 0.15 < x < 0.42 and abs(y - (x + 0.35)) < 0.1
+        long = 0.38 < x < 0.88 and abs(y - (1.16 - x)) < 0.1
+        return color if short or long else None
+    return color_at

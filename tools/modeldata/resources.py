@@ -80,3 +80,8 @@ def of_tarnix(catalogue):
 def of_test(catalogue):
     """For the test programs of the framework."""
     return {"VERSION": VERSIONS["driver"], "BRAND": brand(catalogue)}
+
+
+def of_device():
+    """For the simulated scanner module."""
+    return {"VERSION": "01000000", "DEVICECONFIG": (ROOT / "sim/models/deviceconfig.xml").read_text()}
