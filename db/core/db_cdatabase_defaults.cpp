@@ -1,0 +1,273 @@
+#define OS_UNIT "db_cdatabase"
+// Gives every capability the values, limits and access that the connected model supports, from its configuration.
+
+#include <strings.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "db/core/db_cdatabase_state.h"
+#include "db/core/db_cdbconfig.h"
+#include "db/core/db_cdbdatum.h"
+#include "db/core/db_cdbenum.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+// The enumeration behind a datum, which must have its lookup record; else null, and why is logged.
+CDbEnum* ConfiguredEnum(CDbDatum* datum)
+{
+    if (!datum) {
+        OsLogSerious("a_hdbdatum is NULL");
+        return nullptr;
+    }
+    if (!datum->GetLookup()) {
+        OsLogSerious("pdblookup2 is NULL (%d)", datum->GetId());
+        return nullptr;
+    }
+    return datum->GetContainerType() == DB_CONTAINERTYPE_ENUM ? static_cast<CDbEnum*>(datum->Base()) : nullptr;
+}
+
+// Under which id the configuration lists a capability's values.
+std::string ConfigStem(const CDbDatum* datum, const char* prefix)
+{
+    const DbLookup2* const lookup = datum->GetLookup();
+    const char* const id = lookup->driverlexicon && lookup->driverlexicon[0] ? lookup->driverlexicon : lookup->lexicon;
+    return prefix ? std::string(prefix) + "_" + id : std::string(id);
+}
+
+EDBCONFIGTARGET FirmwareConfigTarget(CDatabase* database)
+{
+    return database->GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+}
+
+}  // namespace
+
+void CDatabase::BuildDefaultEnumFromDbConfig(CDbDatum* datum, const char* prefix, bool skipnone)
+{
+    CDbEnum* const list = ConfiguredEnum(datum);
+    if (!list)
+        return;
+    list->DeleteAllDefaultItems();
+    const std::string stem = ConfigStem(datum, prefix);
+    const bool hasflatbed = ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
+    for (const char* value = ConfigEnumGetFirst(stem.c_str(), DB_CONFIGTARGET_ADF); value;
+         value = ConfigEnumGetNext(stem.c_str(), value, DB_CONFIGTARGET_ADF)) {
+        if (skipnone && strcmp(value, "none") == 0)
+            continue;
+        if (hasflatbed && !ConfigEnumExists(stem.c_str(), value, DB_CONFIGTARGET_FLATBED))
+            continue;
+        if (const DbLookup2Enum* const entry = LookupLexiconEnum(datum->GetLookup(), value))
+            list->AddDefaultItem(entry->value);
+    }
+    if (list->GetDefaultItemCount() == 0) {
+        datum->SetAccess(DB_ACCESS_UNDEFINED);
+        return;
+    }
+    FixDefaultReset(datum);
+    datum->SetAccess(DB_ACCESS_READWRITE);
+    const int first = list->GetCurrentItem(0);
+    if (!list->HasCurrentItem(GetDefaultLong(datum)))
+        datum->SetCurrentLong(first);
+    if (!list->HasDefaultItem(GetDefaultLong(datum)))
+        list->SetOwnDefaultLong(first);
+}
+
+void CDatabase::FixDefaultEnumFromDbConfig(CDbDatum* datum, EDBCONFIGTARGET target, const char* prefix)
+{
+    CDbEnum* const list = ConfiguredEnum(datum);
+    if (!list)
+        return;
+    const bool rear = datum->GetBin() == DB_BIN_BITONAL_REAR || datum->GetBin() == DB_BIN_COLOR_REAR;
+    const std::string stem = datum->GetId() == DB_ID_BACKGROUND && rear ? "backgroundrear" : ConfigStem(datum, prefix);
+    std::vector<int> unlisted;
+    for (int i = 0; i < list->GetDefaultItemCount(); ++i) {
+        const int value = list->GetDefaultItem(i);
+        const DbLookup2Enum* const entry = LookupDbEnum(datum->GetLookup(), value);
+        if (!entry) {
+            OsLogSerious("pdblookupenum is NULL for the Id = %d; Value = %d", datum->GetId(), value);
+            return;
+        }
+        if (!ConfigEnumExists(stem.c_str(), entry->lexicon, target))
+            unlisted.push_back(value);
+    }
+    for (const int value : unlisted)
+        EnumDeleteDefaultItem(datum, value);
+    FixDefaultReset(datum);
+}
+
+EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbDatum* datum, int first, int last, const char* id, EDBCONFIGTARGET target)
+{
+    CDbEnum* const list = ConfiguredEnum(datum);
+    if (!list)
+        return DB_STS_FAIL;
+    const int current = datum->GetCurrentLong();
+    list->DeleteAllDefaultItems();
+    for (int value = first; value <= last; ++value) {
+        const DbLookup2Enum* const entry = LookupDbEnum(datum->GetLookup(), value);
+        if (entry && ConfigEnumExists(id, entry->lexicon, target))
+            list->AddDefaultItem(value);
+    }
+    list->FixDefaultReset();
+    datum->SetCurrentLong(list->HasCurrentItem(current) ? current : list->GetCurrentItem(0));
+    return DB_STS_SUCCESS;
+}
+
+// A scanner that tells which meters (calibrations) it has shows just those.
+EDBSTS CDatabase::SetAccessMetersAndCals(CDbDatum* datum, const char* value, bool flatbedonly, const char* existsid,
+                                         const char* enumid)
+{
+    const EDBCONFIGTARGET target = FirmwareConfigTarget(this);
+    const bool shown = ConfigExists(existsid, target) ? ConfigEnumExists(enumid, value, target)
+                                                      : !flatbedonly || target != DB_CONFIGTARGET_FLATBED;
+    return SetAccess(datum, shown ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+}
+
+EDBSTS CDatabase::SetAccessMeters(CDbDatum* datum, const char* value, bool flatbedonly)
+{
+    return SetAccessMetersAndCals(datum, value, flatbedonly, "metertypeenabled", "metertype");
+}
+
+EDBSTS CDatabase::SetAccessDiag(CDbDatum* datum, const char* value)
+{
+    const bool shown = ConfigEnumExists("diagnostictype", value, FirmwareConfigTarget(this));
+    return SetAccess(datum, shown ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+}
+
+// The defaults that the model's own element of DBCONFIG overrides:
+//     <db><enum id='DB_ID_...'><bin id='DB_BIN_...'><default>DB_ID_..._ENUM_...</default></bin>...</enum>...</db>
+
+namespace {
+
+constexpr const char* kModelBins[] = {nullptr,
+                                      "DB_BIN_MACHINE",
+                                      "DB_BIN_BITONAL_FRONT",
+                                      "DB_BIN_BITONAL_REAR",
+                                      "DB_BIN_COLOR_FRONT",
+                                      "DB_BIN_COLOR_REAR"};
+
+void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::string& text)
+{
+    if (kind == "string") {
+        datum->SetDefaultString(text.c_str());
+        datum->SetCurrentStringSimple(text.c_str());
+        return;
+    }
+    int value = static_cast<int>(strtol(text.c_str(), nullptr, 10));
+    if (kind == "enum") {
+        const DbLookup2* const lookup = datum->GetLookup();
+        const DbLookup2Enum* entry = nullptr;
+        for (int i = 0; lookup && !entry && i < lookup->enumcount; ++i)
+            if (text == lookup->enums[i].symbol)
+                entry = &lookup->enums[i];
+        if (!entry)
+            return;
+        value = entry->value;
+    }
+    if (datum->GetDataType() == DB_DATATYPE_LONG)
+        datum->SetOwnDefaultLong(value);
+    else
+        OsLogError("%d is not a DB_DATATYPE_LONG...", datum->GetId());
+    datum->SetCurrentLongSimple(value);
+}
+
+// The text between two marks from a position on, which moves behind it. False when one of them is missing.
+bool TakeBetween(const std::string& text, size_t& at, const char* begin, const char* end, std::string& found)
+{
+    const size_t from = text.find(begin, at);
+    if (from == std::string::npos)
+        return false;
+    const size_t start = from + strlen(begin);
+    const size_t stop = text.find(end, start);
+    if (stop == std::string::npos)
+        return false;
+    found = text.substr(start, stop - start);
+    at = stop + strlen(end);
+    return true;
+}
+
+}  // namespace
+
+void CDatabase::FixDefaultUsingModelDb()
+{
+    constexpr size_t kMaxElement = 2048;
+    constexpr size_t kMaxDefault = 511;
+    const char* const modeldb = m_state->config->GetModelDb();
+    if (!modeldb)
+        return;
+    OsLogDebug("db>>> override detected...<%s>", modeldb);
+
+    const std::string db = modeldb;
+    for (size_t at = 0;;) {
+        std::string kind;
+        size_t begin = std::string::npos;
+        for (const char* one : {"enum", "range", "string"}) {
+            const size_t found = db.find(std::string("<") + one + " ", at);
+            if (found < begin) {
+                begin = found;
+                kind = one;
+            }
+        }
+        if (begin == std::string::npos)
+            return;
+        const std::string endtag = "</" + kind + ">";
+        const size_t end = db.find(endtag, begin);
+        if (end == std::string::npos || end - begin + endtag.size() >= kMaxElement) {
+            OsLogError("OsXmlGetContent failed...");
+            return;
+        }
+        const std::string element = db.substr(begin, end - begin);
+        at = end + endtag.size();
+
+        size_t inside = 0;
+        std::string name;
+        if (!TakeBetween(element, inside, "id='", "'", name) || name.empty()) {
+            OsLogError("badly constructed db...<%s>", modeldb);
+            return;
+        }
+        std::string binname;
+        for (bool first = true; TakeBetween(element, inside, "<bin id='", "'>", binname) && !binname.empty(); first = false) {
+            int bin = DB_BIN_MACHINE;
+            while (bin < DB_BIN_LAST && binname != kModelBins[bin])
+                ++bin;
+            if (bin == DB_BIN_LAST) {
+                OsLogError("badly constructed bin...<%s>", modeldb);
+                return;
+            }
+            std::string text;
+            if (!TakeBetween(element, inside, "<default>", "</default>", text) || text.empty() || text.size() > kMaxDefault) {
+                OsLogError("badly constructed db...<%s>", modeldb);
+                return;
+            }
+            CDbDatum* datum = nullptr;
+            auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
+            constexpr size_t kPrefix = 6;  // "DB_ID_"
+            for (int id = 1; !datum && id < kDbLastId; ++id)
+                if (settings[id][bin] && strcasecmp(GetName(settings[id][bin]), name.c_str() + std::min(kPrefix, name.size())) == 0)
+                    datum = settings[id][bin];
+            if (!datum) {
+                OsLogError("edbid not found...<%s>", modeldb);
+                return;
+            }
+
+            // A front image speaks for all images when it comes first, and later on for its rear.
+            const auto apply = [&](int one) {
+                CDbDatum* const other = settings[datum->GetId()][one];
+                if (other && (other == datum || other->GetAccess() != DB_ACCESS_UNDEFINED))
+                    ApplyModelDefault(other, kind, text);
+            };
+            const bool front = bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
+            if (front && first) {
+                for (int one = DB_BIN_BITONAL_FRONT; one <= DB_BIN_COLOR_REAR; ++one)
+                    if (settings[datum->GetId()][one] && settings[datum->GetId()][one]->GetAccess() != DB_ACCESS_UNDEFINED)
+                        apply(one);
+            } else {
+                apply(bin);
+                if (front)
+                    apply(bin + 1);
+            }
+        }
+    }
+}
