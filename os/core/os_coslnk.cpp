@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
+#include <pthread.h>
+
 #include "os/core/os_cossync.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 
 int OsLnkCompareCallback(const void* a_pvItem, const void* a_pvKey, uint64_t a_u64Size)
@@ -18,14 +18,19 @@ int OsLnkCompareCallback(const void* a_pvItem, const void* a_pvKey, uint64_t a_u
     return (order > 0) - (order < 0);
 }
 
-namespace {
-
 // Stands in front of each item. A free slot is all zero, its item too.
 struct LnkSlot {
     LnkSlot* next;
     uint64_t inUse;
 };
 static_assert(sizeof(LnkSlot) == 16);
+
+struct LnkChunk {
+    char* slots;
+    uint32_t used;
+};
+
+namespace {
 
 void* LnkItem(LnkSlot* slot)
 {
@@ -36,11 +41,6 @@ LnkSlot* LnkSlotOf(const void* item)
 {
     return const_cast<LnkSlot*>(static_cast<const LnkSlot*>(item)) - 1;
 }
-
-struct LnkChunk {
-    char* slots;
-    uint32_t used;
-};
 
 // Merges the two sorted runs [from, middle) and [middle, to) into the target. Equal items keep their order.
 void LnkMerge(LnkSlot** from, LnkSlot** middle, LnkSlot** to, LnkSlot** target, OsLnkSortCompare compare)
@@ -96,11 +96,11 @@ private:
     uint64_t m_firstFree = 0;      // no slot below this running index is free
 
     OsSpinWord m_lock = 0;
-    // Who walks the list, for a look from the debugger.
-    char m_holderFunction[256] = {};
-    char m_holderFile[512] = {};
+    // Who walks the list, for a look from the debugger. The texts are the caller's literals.
+    const char* m_holderFunction = nullptr;
+    const char* m_holderFile = nullptr;
     int m_holderLine = 0;
-    uint64_t m_holderThread = 0;
+    pthread_t m_holderThread = 0;
 };
 
 COsLnkImpl::COsLnkImpl(uint32_t itemSize, uint32_t itemsPerChunk, OsLnkCompare compare)
@@ -132,8 +132,8 @@ void COsLnkImpl::Lock()
 
 void COsLnkImpl::Unlock()
 {
-    m_holderFunction[0] = '\0';
-    m_holderFile[0] = '\0';
+    m_holderFunction = nullptr;
+    m_holderFile = nullptr;
     m_holderLine = 0;
     m_holderThread = 0;
     COsSync::SpinUnlock(&m_lock);
@@ -146,10 +146,10 @@ bool COsLnkImpl::IsLocked() const
 
 void COsLnkImpl::RecordHolder(const char* function, const char* file, int line)
 {
-    COsString::SStrCpy(m_holderFunction, sizeof m_holderFunction, function);
-    COsString::SStrCpy(m_holderFile, sizeof m_holderFile, file);
+    m_holderFunction = function;
+    m_holderFile = file;
     m_holderLine = line;
-    m_holderThread = COsThread::GetThreadId();
+    m_holderThread = pthread_self();
 }
 
 LnkSlot* COsLnkImpl::SlotAt(const LnkChunk& chunk, uint32_t index) const
