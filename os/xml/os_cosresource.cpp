@@ -83,9 +83,11 @@ struct ResourceContainer {
             return false;
         start = containerEnd - size;
         end = containerEnd;
-        for (int slot = 0; slot < kResourceSlots; ++slot)
-            if (footer.aentry[slot].szName[0])
-                footer.aentry[slot].u64Offset += start;
+        for (int slot = 0; slot < kResourceSlots; ++slot) {
+            OsResourceEntry& entry = footer.aentry[slot];
+            if (entry.szName[0])
+                entry.u64Offset = entry.u64Offset < size ? entry.u64Offset + start : UINT64_MAX;  // fits no file
+        }
         return true;
     }
 };
