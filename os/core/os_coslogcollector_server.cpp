@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <strings.h>
+#include <unistd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_coslogcollectorimpl.h"
@@ -37,7 +38,7 @@ std::string CollectorRunFolder(std::string path)
 std::atomic<bool> LogCollectorServer::s_vblExit{false};
 
 LogCollectorServer::LogCollectorServer(bool central, const std::string& address, const std::string& port)
-    : m_central(central), m_address(address), m_port(port)
+    : m_central(central), m_address(address), m_port(port), m_application(getppid())
 {
 }
 
@@ -135,14 +136,27 @@ EOSSTS LogCollectorServer::FlushFileChanged(void* file)
     const std::string command = content("<cmd>", "</cmd>");
     if (command != "flush" && command != "exit" && command != "exitall")
         return OS_STS_SUCCESS;
-    static_cast<LogCollectorServer*>(context)->Flush();
-    int port = 0;
-    int64_t pid = 0;
-    COsCfg::GetLogCollectorSettings(&port, &pid, nullptr);
-    if (command == "exitall" || (command == "exit" && content("<lcport>", "</lcport>") == std::to_string(port) &&
-                                 content("<lcpidapp>", "</lcpidapp>") == std::to_string(pid)))
+    LogCollectorServer& server = *static_cast<LogCollectorServer*>(context);
+    server.Flush();
+    if (command == "exitall" ||
+        (command == "exit" && server.IsOurs(content("<lcport>", "</lcport>"), content("<lcpidapp>", "</lcpidapp>"))))
         s_vblExit = true;
     return OS_STS_SUCCESS;
+}
+
+// Whether a command comes from the application that this collector serves.
+bool LogCollectorServer::IsOurs(const std::string& port, const std::string& application)
+{
+    int ownPort = 0;
+    int64_t ownApplication = 0;
+    if (m_central) {
+        COsCfg::GetLogCollectorSettings(&ownPort, &ownApplication, nullptr);
+    } else {
+        const std::lock_guard whole(m_lock);
+        ownPort = m_boundPort;
+        ownApplication = m_application;
+    }
+    return port == std::to_string(ownPort) && application == std::to_string(ownApplication);
 }
 
 // ---- accepting ----
@@ -201,6 +215,10 @@ bool LogCollectorServer::Announce()
     char address[64] = "";
     char port[16] = "";
     m_listener.GetAddress(address, sizeof address, port, sizeof port);
+    {
+        const std::lock_guard whole(m_lock);
+        m_boundPort = atoi(port);
+    }
     if (!m_central) {
         const bool taken = atoi(port) == kCollectorCentralPort;
         if (taken)

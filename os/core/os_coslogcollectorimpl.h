@@ -77,6 +77,7 @@ private:
     static void* ServeProcedure(void* thread);
     static EOSSTS FlushFileChanged(void* file);
 
+    bool IsOurs(const std::string& port, const std::string& application);
     void Accept();
     bool Announce();
     void Serve(LogCollectorClient& client);
@@ -88,9 +89,11 @@ private:
     const bool m_central;
     const std::string m_address;
     const std::string m_port;
+    const int64_t m_application;  // the process that started this one
     std::atomic<bool> m_stopping{false};
 
-    std::mutex m_lock;  // guards the next three
+    std::mutex m_lock;  // guards the next four
+    int m_boundPort = 0;
     std::list<std::unique_ptr<LogCollectorClient>> m_clients;
     COsSocket* m_accepting = nullptr;
     std::string m_runFolder;
