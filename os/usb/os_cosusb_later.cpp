@@ -1,4 +1,52 @@
 #define OS_UNIT "os_cosusb"
-// What the services stop calls of the transport while that holds nothing to release.
+
+// The transport isn't built yet: no scanner is found or registered, and the service program isn't asked.
+
+#include "os/core/os_habits.h"
+#include "os/usb/os_cosusb.h"
+#include "os/usb/os_cosusbenum.h"
+
+COsUsb::COsUsb(COsResource*, const char*, const char*, const char*, bool, EOSUSBMONITORMODE, const char*, const char*,
+               OsUsbMonitorCallback, void*, bool, char*, size_t, bool)
+    : m_posusbimpl(nullptr)
+{
+}
+
+COsUsb::~COsUsb() {}
+
+char* COsUsb::DeviceConfigOnline(const char*, char** a_pszList, const char*, bool, bool)
+{
+    if (a_pszList)
+        *a_pszList = nullptr;
+    return nullptr;
+}
+
+bool COsUsb::IsInstallerRunning(int, uint64_t* a_pu64Pid)
+{
+    if (a_pu64Pid)
+        *a_pu64Pid = 0;
+    return false;
+}
+
+int COsUsb::IsVelmondAvailable(bool, bool* a_pblUsesService)
+{
+    if (a_pblUsesService)
+        *a_pblUsesService = false;
+    return 0;
+}
+
+bool COsUsb::IsVelmondRunning(uint64_t* a_pu64Pid)
+{
+    if (a_pu64Pid)
+        *a_pu64Pid = 0;
+    return false;
+}
+
+void COsUsb::StartVelmondDesktop(int, bool)
+{
+    OsLogDebug("velmond isn't available for use...");
+}
+
+void COsUsbEnum::CleanStatic() {}
 
 void OsUsbCleanupStatic() {}
