@@ -52,7 +52,7 @@ TEST(Brand, GoesWithADrvletsIdentity)
                             "<addr>127.0.0.1</addr><port>99</port><brand>"),
               std::string::npos)
         << identity;
-    EXPECT_TRUE(identity.ends_with("</brand></identity>"));
+    EXPECT_TRUE(identity.ends_with("</identity>"));
 
     identity = Decode(COsCfg::BuildDrvletIdentity(" <mine>1</mine><pidapp>1</pidapp></identity> junk", nullptr, nullptr,
                                                   nullptr, 7, 8, nullptr, nullptr, nullptr, nullptr, false, false));

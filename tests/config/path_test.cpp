@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
 #include "tests/support/common/installation.h"
+#include "tests/support/framework/program.h"
 
 namespace {
 
@@ -138,6 +139,7 @@ TEST(Path, TakesAChosenProfilesFolder)
 TEST(Path, TellsModelsWithTheCommonButtonsFile)
 {
     const OsTestInstallation installation;
+    const OsTestServices services;
     EXPECT_FALSE(COsCfg::UseLegacyButtons(""));
     EXPECT_TRUE(COsCfg::UseLegacyButtons("m1"));
     OsTestInstallation::Write(installation.Opt("/vecfgmgr/vecfgmgr.exe"));
