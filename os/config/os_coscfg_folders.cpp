@@ -292,6 +292,8 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
 
     FolderSet(values.m_szLegacyUsersDirectory, FolderJoin(root, "common", "velmond", "users"));
     FolderSet(values.m_szUsername, COsCfg::GetUsername());
+    if (!*values.m_szUsername)
+        SetUser(values.m_szLegacyRootCommonDirectory);
     FolderSet(values.m_szModelDirectory, model);
     FolderSet(values.m_szModelDirectoryReal, *handed.szModelDirectoryReal ? handed.szModelDirectoryReal : name);
     FolderSet(values.m_szMultimediaDirectory, FolderJoin(system, name, "sounds"));

@@ -100,6 +100,8 @@ void COsCfg::GetModuleName(const void* address, char* path, size_t size, bool lo
             found = search.strFound;
         else if (program.ends_with("/" + file))
             found = program;
+        else if (char absolute[PATH_MAX]; realpath(info.dli_fname, absolute))
+            found = absolute;  // loaded by a path from the current folder
     }
     COsString::SStrCpy(path, size, found.c_str());
 }
@@ -131,7 +133,7 @@ EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
 
 const char* COsCfg::GetVersion()
 {
-    static char s_szVersion[32];
+    thread_local char s_szVersion[32];
     const OsCfgValues* const values = OsCfgCurrentValues();
     const bool configured = values && values->m_blVersionFromConfiguration;
     char version[32] = "";

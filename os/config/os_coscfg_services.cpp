@@ -324,6 +324,7 @@ void OsServicesStop()
     OsDelete(g_poscfg);
     OsDelete(g_posmem);
     if (g_poslog) {
+        OsLogDebug("mem>>> addr:%p delete-object", static_cast<void*>(g_poslog));
         OsLogDebug("mem>>> stack:%llu", 0ULL);
         g_poslog->LogMemoryUsage();
         OsLogDebugAt(OS_LOG_PROGRESS, "### OsServicesStop...");
