@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <string>
 
 #include "os/config/os_coscfg.h"
 #include "os/xml/os_cosresource.h"
 #include "tests/support/common/installation.h"
+#include "tests/support/framework/program.h"
 
 namespace {
 
@@ -75,6 +77,36 @@ TEST(Constants, FindsTheModelsThatLogLocally)
     EXPECT_FALSE(COsCfg::GetLocalLogFlag("m2", -1, nullptr, 0, nullptr));
     EXPECT_FALSE(COsCfg::GetLocalLogFlag(nullptr, 2, nullptr, 0, nullptr));
     EXPECT_EQ(COsCfg::NeedLocalAndRoaming(), 3);
+}
+
+TEST(Constants, AreWrittenFromOlderFiles)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string constants = installation.Opt("/common/const/m1_const.ini");
+    OsTestInstallation::Write(installation.Var("/m1/driver/const.ini"),
+                              "Before=1\n[DsIdentity]\n Debug = 5 \n;Commented=1\nForceProbe=7\n");
+    OsTestInstallation::Write(installation.Var("/m1/driver/app/const.ini.txt"), "[Images]\r\nDevsave=true\r\n[Other]\r\nA=b");
+    OsTestInstallation::Write(installation.Var("/m1/driver/log.1/const.ini"), "[dsidentity]\nForceProbe=8\n");
+
+    // Only models with an extension of the driver have such a file.
+    EXPECT_EQ(COsCfg::GenerateProtectedConstiniModeldir("m1", false, false, nullptr), OS_STS_SUCCESS);
+    EXPECT_EQ(OsTestInstallation::Read(constants), "");
+    OsTestInstallation::Write(installation.Opt("/m1/lib/driverext.so"));
+    EXPECT_EQ(COsCfg::GenerateProtectedConstiniModeldir("m1", false, false, nullptr), OS_STS_SUCCESS);
+    EXPECT_EQ(OsTestInstallation::Read(constants), "[driver.app.other]\nA=b\n\n[driver.dsidentity]\nForceProbe=7\n");
+    EXPECT_EQ(OsTestInstallation::Read(installation.Var("/common/debug/m1_debug.ini")),
+              "[driver.app.images]\nDevsave=false\n\n[driver.dsidentity]\nDebug=0\n");
+
+    // What is there stays, unless somebody insists.
+    OsTestInstallation::Write(installation.Var("/m1/driver/const.ini"), "[dsidentity]\nForceProbe=9\n");
+    COsCfg::GenerateProtectedConstiniModeldir("m1", false, false, nullptr);
+    EXPECT_EQ(OsTestInstallation::Read(constants).find("ForceProbe=9"), std::string::npos);
+    COsCfg::GenerateProtectedConstiniModeldir(installation.Var("/m1").c_str(), true, false, nullptr);
+    EXPECT_NE(OsTestInstallation::Read(constants).find("ForceProbe=9"), std::string::npos);
+    COsCfg::GenerateProtectedConstiniModeldir("m1", false, true, nullptr);
+    EXPECT_FALSE(std::filesystem::exists(installation.Var("/m1/driver/const.ini")));
+    EXPECT_TRUE(std::filesystem::exists(installation.Var("/m1/driver/app/const.ini.txt")));
 }
 
 TEST(Constants, FindsTheTwainManagerOfAnyModel)
