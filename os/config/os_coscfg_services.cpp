@@ -276,8 +276,10 @@ void OsServicesStart(const char* arguments, int logcollector)
 
     g_posstring = OsNew<COsString>();
     g_poslog = OsNew<COsLog>(s_szUniqueName, identity.strLogFile.c_str(), identity.iLogLevel, identity.strLogFilter.c_str());
-    g_poscfg = OsNew<COsCfg>(s_szUniqueName, identity.eoscfgentity, arguments, identity.oscfgversion,
-                             identity.blForceSetAccess, s_osservicesdrvletinfo.szDrvletApp);
+    // It publishes itself, before it starts a thread that reads it.
+    if (!OsNew<COsCfg>(s_szUniqueName, identity.eoscfgentity, arguments, identity.oscfgversion, identity.blForceSetAccess,
+                       s_osservicesdrvletinfo.szDrvletApp))
+        g_poscfg = nullptr;
     g_poslocale = OsNew<COsLocale>();
     if (!g_poscfg)
         return;

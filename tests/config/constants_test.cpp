@@ -19,7 +19,9 @@ void WriteLibrary(const std::string& path, const std::string& config)
     strcpy(entry.szName, "DEVICECONFIG");
     entry.u64Size = config.size();
     OsResourceEntry& trailer = footer.aentry[63];
-    strcpy(trailer.szName, "@!@zor@!@");
+    // In two pieces: no program may hold the mark itself, because its own container is found by it.
+    strcpy(trailer.szName, "@!@");
+    strcat(trailer.szName, "zor@!@");
     trailer.u64Size = config.size() + sizeof footer;
     trailer.u64Flags = 1;  // offsets count from the container's start
     std::string elf("\177ELF\2\1\1", 7);
