@@ -1,6 +1,7 @@
 """Reads the tables in db/data: the one place where capabilities, their values, languages, labels and models are listed."""
 import csv
 import re
+import sys
 from functools import cached_property
 from pathlib import Path
 from typing import NamedTuple
@@ -22,6 +23,7 @@ KINDS = {"enumeration": "CDbEnum", "range": "CDbRange", "string": "CDbString"}
 # Languages of the labels, in their fixed order; the first is the one that the texts are written in.
 LABEL_LANGUAGES = ("en_usa ar_arb ch_chn ch_twn cs_cze de_deu el_grc es_esp fr_fra hu_hun it_ita jp_jpn ko_kor nl_nld "
                    "pl_pol pt_bra ro_rom ru_rus tr_tur").split()
+COMMAS = {"ar_arb": "، ", "ch_chn": "，", "ch_twn": "，", "jp_jpn": "、"}
 
 
 class Value(NamedTuple):
@@ -118,11 +120,17 @@ class Catalogue:
         return {row["en_usa"]: row for row in read_table("texts.tsv")}
 
     def translate(self, text):
-        """{language: text}. A part in braces is the same in every language."""
+        """{language: text}. A part in braces is the same in every language, and parts between commas are texts of their
+        own, unless the whole one is listed."""
         same = re.findall(r"\{(.*?)\}", text)
         pattern = re.sub(r"\{.*?\}", "{}", text)
-        translated = self.texts.get(pattern) or {}
-        return {language: (translated.get(language) or pattern).format(*same) for language in LABEL_LANGUAGES}
+        parts = [pattern] if pattern in self.texts or pattern == "{}" else pattern.split(", ")
+        missing = [part for part in parts if part != "{}" and part not in self.texts]
+        if missing:
+            sys.exit(f"texts.tsv: no translations of {missing}")
+        return {language: COMMAS.get(language, ", ").join(
+                    part if part == "{}" else self.texts[part][language] for part in parts).format(*same)
+                for language in LABEL_LANGUAGES}
 
     @cached_property
     def labels(self):
