@@ -150,12 +150,15 @@ void* COsCfg::GetHmodule()
     if (handle == g_szApplicationPath)
         return nullptr;
     if (!handle) {
-        // The loader's own record serves as handle; opening the file again would keep it from ever being unloaded.
+        // The loader's own record serves as handle; keeping the file open once more would keep it from being unloaded.
         Dl_info file{};
         link_map* object = nullptr;
         const int found = dladdr1(reinterpret_cast<const void*>(&g_oscfglocatorfunction), &file,
                                   reinterpret_cast<void**>(&object), RTLD_DL_LINKMAP);
         COsLog::Assert(found != 0 && object);
+        // A library that the program was linked with can't be searched before somebody has opened it.
+        if (void* const opened = found ? dlopen(file.dli_fname, RTLD_LAZY | RTLD_NOLOAD) : nullptr)
+            dlclose(opened);
         handle = object;
         instance.store(handle, std::memory_order_release);
     }
