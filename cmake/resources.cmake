@@ -12,15 +12,50 @@ execute_process(COMMAND ${Python3_EXECUTABLE} ${catalogue_tool} ${PROJECT_BINARY
   COMMAND_ERROR_IS_FATAL ANY)
 
 # Gives a program or library its read-only files after every link: suite_resources(<target> [<whose files>])
+set(suite_attach ${Python3_EXECUTABLE} ${PROJECT_SOURCE_DIR}/tools/attach_resources.py)
 function(suite_resources target)
   set(owner ${target})
   if(ARGC GREATER 1)
     set(owner ${ARGV1})
   endif()
   set(folder ${PROJECT_BINARY_DIR}/generated/resources/${owner})
-  set(attach ${PROJECT_SOURCE_DIR}/tools/attach_resources.py)
   file(GLOB files ${folder}/*)
-  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${files} ${attach})
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${files} ${PROJECT_SOURCE_DIR}/tools/attach_resources.py)
+  if(target STREQUAL driver)
+    suite_check_sources()
+    suite_full_driver()
+  endif()
   add_custom_command(TARGET ${target} POST_BUILD VERBATIM
-    COMMAND ${Python3_EXECUTABLE} ${attach} $<TARGET_FILE:${target}> ${folder})
+    COMMAND ${suite_attach} $<TARGET_FILE:${target}> ${folder})
+endfunction()
+
+# The database's forms have two authors: the catalogue's tool, whose output is carried, and the driver's own compiler.
+# The build stops where they differ in a byte. (A driver with missing functions may not even load.)
+function(suite_check_sources)
+  if(SUITE_INCOMPLETE)
+    return()
+  endif()
+  add_executable(dezcompile ${PROJECT_SOURCE_DIR}/tools/dezcompile.cpp)
+  target_link_libraries(dezcompile PRIVATE ${CMAKE_DL_LIBS})
+  add_dependencies(driver dezcompile)
+  set(generated ${PROJECT_BINARY_DIR}/generated)
+  set(compiled ${PROJECT_BINARY_DIR}/compiled)
+  file(MAKE_DIRECTORY ${compiled})
+  add_custom_command(TARGET driver POST_BUILD VERBATIM
+    COMMAND ${CMAKE_COMMAND} -E env ZOR_NOLOGGING=1 ASAN_OPTIONS=detect_leaks=0 $<TARGET_FILE:dezcompile>
+      $<TARGET_FILE:driver> ${generated}/db/built ${generated}/dez ${compiled}
+    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/database.brant ${generated}/resources/driver/DATABASE
+    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/lookup.brant ${generated}/resources/driver/LOOKUP
+    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/labels.brant ${generated}/resources/driver/LABELS)
+endfunction()
+
+# A second driver file for the tests of the capabilities' rules: its default database holds every capability, also those
+# that no model of the family has.
+function(suite_full_driver)
+  set(file ${PROJECT_BINARY_DIR}/full/driver.so)
+  add_custom_command(TARGET driver POST_BUILD VERBATIM BYPRODUCTS ${file}
+    COMMAND ${suite_attach} $<TARGET_FILE:driver> ${PROJECT_BINARY_DIR}/generated/resources/driver_full ${file})
+  add_library(driver_full SHARED IMPORTED GLOBAL)
+  set_target_properties(driver_full PROPERTIES IMPORTED_LOCATION ${file} IMPORTED_SONAME driver.so)
+  add_dependencies(driver_full driver)
 endfunction()
