@@ -6,10 +6,13 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 
 #include "os/core/os_cossync.h"
 #include "os/core/os_guards.h"
 #include "os/files/os_cosfile.h"
+
+class OsFileMonitor;
 
 // A locked range; length 0: a free slot.
 struct OsFileLockSlot {
@@ -34,6 +37,13 @@ public:
     // ---- The loaded library ----
 
     void* m_pvLibrary = nullptr;
+
+    // ---- The monitor ----
+
+    std::shared_ptr<OsFileMonitor> m_monitor;
+
+    EOSSTS MonitorStart(COsFile* owner, const char* label, const char* path, const char* filters,
+                        OsFileMonitorCallback callback, void* context, uint32_t events);
 };
 
 // Hands a new entry to the logged-in user. A failure is ignored: only an administrator may do it.
