@@ -1,10 +1,19 @@
-#define OS_UNIT "drv_identity"
-// Who the driver is to its own copy of the framework.
+// Who the driver library is when it starts its services. The compiler of the database sources replaces the pointer.
+
 #include "os/config/os_services.h"
 
 const char* g_szOsXml =
     "<arguments>\n"
     "\t<uniquename>driver</uniquename>\n"
-    "\t<entity>driver</entity>\n"
+    "\t<entity>utility</entity>\n"
     "\t<loglevel>0</loglevel>\n"
+    "\t<version>\n"
+    "\t\t<major>17</major>\n"
+    "\t\t<minor>8</minor>\n"
+    "\t\t<patch>0</patch>\n"
+    "\t\t<build>0</build>\n"
+    "\t\t<year>2025</year>\n"
+    "\t\t<month>7</month>\n"
+    "\t\t<day>21</day>\n"
+    "\t</version>\n"
     "</arguments>";
