@@ -162,7 +162,6 @@ struct OsCfgValues {
     char m_szProgramFileName[512];
     char m_szLogTimeStamp[64];
     char m_szUsername[256];
-    char m_szTmp[512];
     EOSSTS m_eosstsCreateLogDirectory;  // kCreateNotTried until the log folder was asked for
     static constexpr EOSSTS kCreateNotTried = static_cast<EOSSTS>(262);
 
@@ -170,7 +169,6 @@ struct OsCfgValues {
     char m_szFileData[65536];             // constants
     char m_szFileDataLegacy[65536];       // constants of the user's folder
     char m_szFileDataUnprotected[65536];  // debugging
-    char m_szUnitsBehavior[16];
 
     char m_szLogDebug[16];
     char m_szLogFilter[128];
