@@ -59,7 +59,7 @@ EOSSTS COsMem::CpyBits(void* a_pvDst, int a_iDstSize, int a_iDstFirstBit, const 
     if (!a_pvDst || !a_pvSrc || !BytesIsRange(a_iDstSize, a_iDstFirstBit, a_iBits) ||
         !BytesIsRange(a_iSrcSize, a_iSrcFirstBit, a_iBits)) {
         OsLogSerious("OsMemCpyBits failed...%p %d %d %p %d %d %d %d %d", a_pvDst, a_iDstSize, a_iDstFirstBit, a_pvSrc,
-                     a_iSrcSize, a_iSrcFirstBit, a_iBits, 0, 0);
+                     a_iSrcSize, a_iSrcFirstBit, a_iBits, !a_pvDst, !a_pvSrc);
         return OS_STS_FAIL;
     }
     uint8_t* const to = static_cast<uint8_t*>(a_pvDst);
