@@ -45,7 +45,7 @@ struct OsPlace {
         return g_posmem ? g_posmem->Alloc(size, unit, line, level, true, nullptr) : nullptr;
     }
 
-    void Free(void* block, EOSLOGFLAG level = OS_LOG_MEMORY) const
+    void Free(const void* block, EOSLOGFLAG level = OS_LOG_MEMORY) const
     {
         if (g_posmem && block)
             g_posmem->Free(block, unit, line, level, true);

@@ -105,8 +105,7 @@ TEST(Bytes, ScrambledTextComesBack)
         memcpy(text, plain.data(), plain.size());
         COsMem::HashString(text);
         EXPECT_EQ(plain.size() + 2, strlen(text));
-        if (!plain.empty())
-            EXPECT_FALSE(strstr(text, plain.c_str()));
+        EXPECT_TRUE(plain.empty() || !strstr(text, plain.c_str()));
         COsMem::UnhashString(text);
         EXPECT_STREQ(plain.c_str(), text);
         EXPECT_EQ(0, text[plain.size() + 1]);

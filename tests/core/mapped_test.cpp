@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <string>
 
 #define OS_UNIT "test"
@@ -31,8 +32,9 @@ protected:
     }
     static std::string Read(const std::string& path)
     {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        return text.str();
     }
     static char* Open(const std::string& path, int flags = OS_SHAREDFLAG_READONLY, uint64_t size = 0, int64_t view = -1,
                       EOSSTS* status = nullptr)
@@ -120,8 +122,7 @@ TEST_F(MappedFile, OpeningLeavesOwnerAndModeAlone)
 {
     const std::string path = Make("library", "resources");
     chmod(path.c_str(), 0640);
-    if (geteuid() == 0)
-        ASSERT_EQ(0, chown(path.c_str(), 12345, 12345));
+    EXPECT_TRUE(geteuid() != 0 || chown(path.c_str(), 12345, 12345) == 0);
     struct stat before {};
     stat(path.c_str(), &before);
     const char* const view = Open(path);
