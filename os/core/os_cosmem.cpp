@@ -17,6 +17,7 @@
 namespace {
 
 constexpr uint64_t kMemSpareBytes = 64;
+constexpr uint64_t kMemSmallBlock = 1024;
 constexpr uint64_t kMemFreeArea = 0x40000000;
 constexpr uint32_t kMemSmallestReport = 16384;
 
@@ -28,6 +29,16 @@ constexpr char MemTypeLetter(EOSMEMTYPE type, bool freed)
 bool MemIsVirtual(int level)
 {
     return (level & ~OS_MEMLEVEL_NOTOWNER) == OS_LOG_MEMORYVIRTUAL;
+}
+
+// The C library keeps small blocks at hand for malloc, but not for calloc; large ones calloc needn't clear itself.
+void* MemHeapBlock(uint64_t size)
+{
+    if (size > kMemSmallBlock)
+        return calloc(1, size);
+    void* block = malloc(size);
+    asm("" : "+r"(block));  // else the compiler makes a calloc of the pair
+    return block ? memset(block, 0, size) : nullptr;
 }
 
 void* MemMapPages(uint64_t& size)
@@ -42,6 +53,7 @@ void* MemMapPages(uint64_t& size)
 
 void* MemForeignBlock(const COsMemImpl::Foreign& foreign, uint64_t size)
 {
+    const OsCancelOff whole;
     void* const handle = size <= UINT32_MAX ? foreign.allocate(static_cast<uint32_t>(size)) : nullptr;
     if (!handle)
         return nullptr;
@@ -88,7 +100,6 @@ COsMem::~COsMem()
 void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool,
                     const char* a_szName)
 {
-    const OsCancelOff whole;
     if (!m_posmemimpl) {
         OsLogError("mem>>> m_posmemimpl is null...");
         OsMemLogCaller(OS_LOG_SERIOUS, "mem>>> Error occurred here...");
@@ -113,7 +124,7 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
         info.type = static_cast<EOSMEMTYPE>(m_posmemimpl->method);
         if (info.size <= SIZE_MAX - kMemSpareBytes) {
             info.size += kMemSpareBytes;
-            info.address = calloc(1, info.size);
+            info.address = MemHeapBlock(info.size);
         }
     } else {
         OsLogSerious("mem>>> Unrecognized method...%d", m_posmemimpl->method);
@@ -129,23 +140,24 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
         return nullptr;
     }
 
+    const bool traced = OsLogIsDebug();
     OsMemCounters counters;
     if (passed) {
         // The receiver owns the block from here on.
         OsMemCounters after;
         m_posmemimpl->Pass(info.size, counters, after);
-        if (OsLogIsDebug()) {
+        if (traced) {
             MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+", info, counters, a_szName);
             MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "-*", info, after, a_szName);
         }
         return info.address;
     }
 
-    if (m_posmemimpl->Add(info, nullptr, true, counters) != COsMemImpl::INTABLE) {
+    if (m_posmemimpl->Add(info, nullptr, true, traced ? &counters : nullptr) != COsMemImpl::INTABLE) {
         OsLogSerious("mem>>> No free slots...");
         OsLogSerious("mem>>> memory manager failed to allocate...");
     }
-    if (OsLogIsDebug())
+    if (traced)
         MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+", info, counters, a_szName);
     return info.address;
 }
@@ -160,7 +172,6 @@ void* COsMem::AllocNotOwner(size_t a_sizetBytes, const char* a_szFile, int a_iLi
 
 void COsMem::Free(const void* a_pvMem, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool)
 {
-    const OsCancelOff whole;
     if (!m_posmemimpl) {
         OsLogSerious("mem>>> m_posmemimpl is null...");
         return;
@@ -178,17 +189,18 @@ void COsMem::Free(const void* a_pvMem, const char* a_szFile, int a_iLine, EOSLOG
         return;
     }
 
+    const bool traced = OsLogIsDebug();
     OsMemInfo info;
     OsMemCounters counters;
     char name[COsMemImpl::kName];
-    const COsMemImpl::Place place = m_posmemimpl->Take(block, info, name, counters);
+    const COsMemImpl::Place place = m_posmemimpl->Take(block, info, name, traced ? &counters : nullptr);
     if (place != COsMemImpl::INTABLE) {
         OsLogSerious("mem>>> Can't find managed item...%p", block);
         OsMemLogCaller(OS_LOG_ERROR, "mem>>> The error occurred here...");
         if (place == COsMemImpl::NOWHERE)
             return;
     }
-    if (OsLogIsDebug())
+    if (traced)
         OsMemLogCaller(a_eoslogflag & 0xFFF,
                        "mem>>> %c-%s AD:%p   SZ:%-llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
                        MemTypeLetter(info.type, true), passed ? "**" : "  ", block,
@@ -225,7 +237,6 @@ void COsMem::Free(const void* a_pvMem, const char* a_szFile, int a_iLine, EOSLOG
 
 void COsMem::FreeNotOwner(const void* a_pvMem, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool)
 {
-    const OsCancelOff whole;
     if (!m_posmemimpl) {
         OsLogSerious("mem>>> m_posmemimpl is null...");
         return;
@@ -243,14 +254,13 @@ void COsMem::FreeNotOwner(const void* a_pvMem, const char* a_szFile, int a_iLine
 
 EOSSTS COsMem::AddExternal(const void* a_pvMem, uint64_t a_u64Size)
 {
-    const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
     OsMemInfo info;
     info.type = OS_MEMTYPE_EXTERNAL;
     info.address = const_cast<void*>(a_pvMem);
     info.size = info.view = a_u64Size;
     OsMemCounters counters;
-    if (m_posmemimpl->Add(info, nullptr, false, counters) != COsMemImpl::INTABLE) {
+    if (m_posmemimpl->Add(info, nullptr, false, &counters) != COsMemImpl::INTABLE) {
         OsLogSerious("mem>>> Manage failed...<%p>", a_pvMem);
         return OS_STS_FAIL;
     }
@@ -273,7 +283,6 @@ static void MemFillSettings(OsMemSettings& settings, int slot, const OsMemInfo& 
 
 EOSSTS COsMem::GetSettings(const void* a_pvMem, OsMemSettings* a_posmemsettings, bool a_blQuiet)
 {
-    const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
     if (!a_posmemsettings) {
         OsLogSerious("mem>>> a_posmemsettings is NULL...");
@@ -299,7 +308,6 @@ EOSSTS COsMem::GetSettings(const void* a_pvMem, OsMemSettings* a_posmemsettings,
 
 EOSSTS COsMem::GetSettingsByName(const char* a_szFile, OsMemSettings* a_posmemsettings, bool a_blQuiet)
 {
-    const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
     if (!a_posmemsettings) {
         OsLogSerious("mem>>> a_posmemsettings is NULL...");
@@ -326,7 +334,6 @@ EOSSTS COsMem::GetSettingsByName(const char* a_szFile, OsMemSettings* a_posmemse
 
 EOSSTS COsMem::SetAccess(void* a_pvMem, EOSMEMACCESS a_eosmemaccess)
 {
-    const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
     if (a_eosmemaccess != OS_MEMACCESS_READONLY && a_eosmemaccess != OS_MEMACCESS_READWRITE) {
         OsLogSerious("mem>>> Unrecognized a_eosmemaccess...%d", a_eosmemaccess);

@@ -223,6 +223,7 @@ EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
 
 void OsMemCloseMappedFile(const OsMemInfo& a_info, const char* a_path)
 {
+    const OsCancelOff whole;
     void* const first = SharedFirstPage(a_info);
     const uint64_t span = SharedSpan(a_info);
     // What nobody will read again needn't be written to the disk.
@@ -289,7 +290,7 @@ void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath,
         OsLogSerious("mem>>> We need a bit of code here...");
 
     OsMemCounters counters;
-    if (status == OS_STS_SUCCESS && m_posmemimpl->Add(info, a_szPath, false, counters) != COsMemImpl::INTABLE) {
+    if (status == OS_STS_SUCCESS && m_posmemimpl->Add(info, a_szPath, false, &counters) != COsMemImpl::INTABLE) {
         OsLogSerious("mem>>> Manage failed...<%s>", a_szPath);
         munmap(SharedFirstPage(info), SharedSpan(info));
         status = OS_STS_FAIL;

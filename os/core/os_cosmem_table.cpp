@@ -31,11 +31,11 @@ void COsMemImpl::CopyName(int a_slot, char* a_name) const
         *a_name = 0;
 }
 
-int COsMemImpl::Lookup(const void* a_address) const
+int COsMemImpl::Lookup(const void* a_address, unsigned& a_at) const
 {
-    for (unsigned at = Hash(a_address); m_hash[at]; at = (at + 1) % kHashSize)
-        if (m_infos[m_hash[at] - 1].address == a_address)
-            return m_hash[at] - 1;
+    for (a_at = Hash(a_address); m_hash[a_at]; a_at = (a_at + 1) % kHashSize)
+        if (m_infos[m_hash[a_at] - 1].address == a_address)
+            return m_hash[a_at] - 1;
     return -1;
 }
 
@@ -47,11 +47,9 @@ void COsMemImpl::Enter(int a_slot)
     m_hash[at] = static_cast<uint16_t>(a_slot + 1);
 }
 
-void COsMemImpl::Leave(int a_slot)
+void COsMemImpl::Leave(unsigned a_at)
 {
-    unsigned hole = Hash(m_infos[a_slot].address);
-    while (m_hash[hole] != a_slot + 1)
-        hole = (hole + 1) % kHashSize;
+    unsigned hole = a_at;
     m_hash[hole] = 0;
     // Close the gap, so that probing never needs marks of removed entries.
     for (unsigned at = (hole + 1) % kHashSize; m_hash[at]; at = (at + 1) % kHashSize) {
@@ -71,7 +69,9 @@ void COsMemImpl::Release(int a_slot)
         s_threadbuffers.fetch_add(1, std::memory_order_release);
     if (HasName(info))
         m_names[a_slot][0] = 0;
-    info = OsMemInfo{};
+    info.address = nullptr;
+    info.flags = 0;
+    info.type = OS_MEMTYPE_UNDEFINED;
     m_free[m_freeslots++] = static_cast<uint16_t>(a_slot);
 }
 
@@ -84,7 +84,7 @@ void COsMemImpl::CountFree(uint64_t a_size)
 
 // ---- Operations ----
 
-COsMemImpl::Place COsMemImpl::Add(const OsMemInfo& a_info, const char* a_name, bool a_outside, OsMemCounters& a_counters)
+COsMemImpl::Place COsMemImpl::Add(const OsMemInfo& a_info, const char* a_name, bool a_outside, OsMemCounters* a_counters)
 {
     const OsSpinGuard guard(m_lock);
     if (!m_freeslots) {
@@ -101,7 +101,8 @@ COsMemImpl::Place COsMemImpl::Add(const OsMemInfo& a_info, const char* a_name, b
     m_counters.bytes += a_info.size;
     if (m_counters.bytes > m_counters.peak)
         m_counters.peak = m_counters.bytes;
-    a_counters = m_counters;
+    if (a_counters)
+        *a_counters = m_counters;
     if (!m_freeslots)
         return OUTSIDE;
 
@@ -129,16 +130,18 @@ void COsMemImpl::Pass(uint64_t a_size, OsMemCounters& a_before, OsMemCounters& a
 }
 
 COsMemImpl::Place COsMemImpl::Take(const void* a_address, OsMemInfo& a_info, char (&a_name)[kName],
-                                   OsMemCounters& a_counters)
+                                   OsMemCounters* a_counters)
 {
     const OsSpinGuard guard(m_lock);
-    if (const int slot = Lookup(a_address); slot >= 0) {
+    unsigned at = 0;
+    if (const int slot = Lookup(a_address, at); slot >= 0) {
         a_info = m_infos[slot];
         CopyName(slot, a_name);
-        Leave(slot);
+        Leave(at);
         Release(slot);
         CountFree(a_info.size);
-        a_counters = m_counters;
+        if (a_counters)
+            *a_counters = m_counters;
         return INTABLE;
     }
     *a_name = 0;
@@ -149,7 +152,8 @@ COsMemImpl::Place COsMemImpl::Take(const void* a_address, OsMemInfo& a_info, cha
         info = m_outside.back();
         m_outside.pop_back();
         CountFree(a_info.size);
-        a_counters = m_counters;
+        if (a_counters)
+            *a_counters = m_counters;
         return OUTSIDE;
     }
     return NOWHERE;
@@ -158,7 +162,8 @@ COsMemImpl::Place COsMemImpl::Take(const void* a_address, OsMemInfo& a_info, cha
 int COsMemImpl::Find(const void* a_address, OsMemInfo& a_info, char* a_name)
 {
     const OsSpinGuard guard(m_lock);
-    const int slot = Lookup(a_address);
+    unsigned at = 0;
+    const int slot = Lookup(a_address, at);
     if (slot < 0)
         return slot;
     a_info = m_infos[slot];
@@ -182,14 +187,16 @@ int COsMemImpl::Find(const char* a_name, OsMemInfo& a_info)
 void COsMemImpl::SetFlag(const void* a_address, uint32_t a_flag, bool a_set)
 {
     const OsSpinGuard guard(m_lock);
-    if (const int slot = Lookup(a_address); slot >= 0)
+    unsigned at = 0;
+    if (const int slot = Lookup(a_address, at); slot >= 0)
         m_infos[slot].flags = a_set ? m_infos[slot].flags | a_flag : m_infos[slot].flags & ~a_flag;
 }
 
 bool COsMemImpl::SetThreadKey(const void* a_address, const char* a_key)
 {
     const OsSpinGuard guard(m_lock);
-    const int slot = Lookup(a_address);
+    unsigned at = 0;
+    const int slot = Lookup(a_address, at);
     if (slot < 0)
         return false;
     m_infos[slot].flags |= OS_MEMINFO_THREAD;
@@ -213,10 +220,11 @@ int COsMemImpl::NextThreadBuffer(int a_slot, void*& a_address, char (&a_key)[kNa
 int COsMemImpl::Lift(const void* a_address, OsMemInfo& a_info, char (&a_name)[kName])
 {
     const OsSpinGuard guard(m_lock);
-    const int slot = Lookup(a_address);
+    unsigned at = 0;
+    const int slot = Lookup(a_address, at);
     if (slot < 0)
         return slot;
-    Leave(slot);
+    Leave(at);
     a_info = m_infos[slot];
     CopyName(slot, a_name);
     return slot;

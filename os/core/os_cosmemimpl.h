@@ -1,6 +1,9 @@
 #pragma once
 // The table behind COsMem. Its lock is held for table work only: nothing below it logs, touches a file, or allocates
 // tracked memory. So messages are written, and blocks released, after it.
+//
+// A cancelled thread must not leave anything half done. Operations that touch files run with cancellation off; allocate
+// and release of plain blocks hold no cancellation point (the log keeps its own away), and save the time.
 
 #include <atomic>
 #include <cstddef>
@@ -26,7 +29,7 @@
         }                                                      \
     } while (0)
 
-struct OsMemInfo {
+struct alignas(64) OsMemInfo {  // one cache line
     EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
     uint32_t flags = 0;
     void* address = nullptr;
@@ -69,13 +72,15 @@ public:
 
     enum Place { NOWHERE, INTABLE, OUTSIDE };  // OUTSIDE: the table was full when the block was made
 
+    // Counters are copied out only when the caller wants them for a trace: the copy would cost a tenth of the call.
+
     // Counts a new block and records it. Without a free slot the block is remembered outside, if outside is allowed,
     // else neither counted nor recorded.
-    Place Add(const OsMemInfo& a_info, const char* a_name, bool a_outside, OsMemCounters& a_counters);
+    Place Add(const OsMemInfo& a_info, const char* a_name, bool a_outside, OsMemCounters* a_counters);
     // Counts a block that leaves at once, to another module.
     void Pass(uint64_t a_size, OsMemCounters& a_before, OsMemCounters& a_after);
     // Removes a block and counts it.
-    Place Take(const void* a_address, OsMemInfo& a_info, char (&a_name)[kName], OsMemCounters& a_counters);
+    Place Take(const void* a_address, OsMemInfo& a_info, char (&a_name)[kName], OsMemCounters* a_counters);
 
     // The slot, or -1.
     int Find(const void* a_address, OsMemInfo& a_info, char* a_name = nullptr);
@@ -129,9 +134,9 @@ private:
         return a_info.type == OS_MEMTYPE_MEMORYMAP || a_info.flags & OS_MEMINFO_THREAD;
     }
     void CopyName(int a_slot, char* a_name) const;
-    int Lookup(const void* a_address) const;
+    int Lookup(const void* a_address, unsigned& a_at) const;  // with its place in m_hash
     void Enter(int a_slot);
-    void Leave(int a_slot);
+    void Leave(unsigned a_at);
     void Release(int a_slot);
     void CountFree(uint64_t a_size);
 
