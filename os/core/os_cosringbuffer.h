@@ -52,9 +52,15 @@ public:
     static int RoundUp(int a_iSize);  // to a multiple of 8
 
 private:
+    enum class Use { Write, Read, Both };
+
+    EOSSTS Attach(bool a_blWriter);
+    bool IsReady(Use a_use) const;
+    bool GetHeader(OsRingBufferHeader& a_header) const;  // false when it doesn't fit the memory
+    void PutHeader(const OsRingBufferHeader& a_header);
+
     unsigned char* m_pucMemory;
+    uint64_t m_u64Size;  // of the mapped memory
     bool m_blWriter;
     uint8_t m_u8Taken;  // messages completely read, modulo 256
-    OsRingBufferHeader m_header;
-    OsRingBufferMessage m_message;
 };

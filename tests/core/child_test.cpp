@@ -1,0 +1,176 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "os/core/os_costhread.h"
+#include "tests/support/common/installation.h"
+#include "tests/support/framework/program.h"
+
+static const char* const kShell = "/bin/sh";
+
+static EOSSTS ChildRun(COsThread& thread, int flags, const std::string& script)
+{
+    return thread.Spawn(flags, kShell, kShell, "-c", script.c_str(), nullptr);
+}
+
+// A line without its line feed; the status when there is none.
+static std::string ChildLine(COsThread& thread, int ms, unsigned long size = 100)
+{
+    std::string line(size, 'x');
+    unsigned long count = 0;
+    const EOSSTS status = thread.SpawnReadLine(reinterpret_cast<unsigned char*>(line.data()), size, &count, ms);
+    if (status != OS_STS_SUCCESS)
+        return "status " + std::to_string(status);
+    EXPECT_EQ(line[count], '\0');
+    EXPECT_EQ(line[count - 1], '\n');
+    return line.substr(0, count - 1);
+}
+
+TEST(Child, DeliversItsOutputLineByLine)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsThread child;
+    EXPECT_EQ(ChildLine(child, 0), "status 1") << "no pipes";
+    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_STDIO, "printf 'one\\ntwo\\n'; read line; echo $line >&2; exit 7"),
+              OS_STS_SUCCESS);
+    EXPECT_EQ(ChildRun(child, 0, ":"), OS_STS_FAIL) << "one at a time";
+    EXPECT_EQ(ChildLine(child, 20000), "one");
+    EXPECT_EQ(ChildLine(child, 20000, 4), "status 1") << "no room for the end of the text";
+    EXPECT_EQ(ChildLine(child, 20000, 5), "two");
+    EXPECT_EQ(ChildLine(child, 10), "status 5");
+    EXPECT_EQ(child.SpawnWait(0), OS_STS_TIMEOUT);
+    const std::string answer = "three\n";
+    unsigned long count = 0;
+    EXPECT_EQ(child.SpawnWrite(reinterpret_cast<const unsigned char*>(answer.data()), answer.size(), &count, 0),
+              OS_STS_SUCCESS);
+    EXPECT_EQ(ChildLine(child, -1), "three");
+    EXPECT_EQ(ChildLine(child, -1), "status 13") << "its end ends a wait without limit";
+
+    // Whoever looks at the process leaves its exit code to us.
+    while (COsThread::IsProcessRunning(child.SpawnGetProcessId()))
+        std::this_thread::yield();
+    EXPECT_TRUE(COsThread::IsProcessRunning(child.SpawnGetProcessId(), true));
+    EXPECT_EQ(child.SpawnWait(-1), OS_STS_SUCCESS);
+    EXPECT_EQ(child.SpawnExitCode(), 7);
+
+    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_STDIO, "exec sleep 60"), OS_STS_SUCCESS);
+    std::thread canceller([&] { child.SpawnReadCancel(); });
+    EXPECT_EQ(ChildLine(child, -1), "status 8");
+    EXPECT_EQ(ChildLine(child, -1), "status 8");
+    canceller.join();
+    EXPECT_TRUE(child.SpawnIsRunning());
+    child.SpawnStop(50);
+    EXPECT_FALSE(child.SpawnIsRunning());
+    EXPECT_EQ(child.SpawnExitCode(), 0);
+}
+
+TEST(Child, StartsOnlyWhatCanRun)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string program = installation.Var("/bin/program");
+    OsTestInstallation::Write(program, "#!/bin/sh\nexit 3\n");
+    COsThread child;
+    EXPECT_EQ(child.Spawn(0, installation.Var("/missing").c_str(), "", nullptr), OS_STS_FAIL);
+    chmod(program.c_str(), 0200);
+    EXPECT_EQ(child.Spawn(0, program.c_str(), "", nullptr), OS_STS_FAIL);
+    EXPECT_TRUE(installation.IsLogged("Spawn: can't execute...<" + program + "> <" + program + "> 0100200"));
+    chmod(program.c_str(), 0);
+    EXPECT_EQ(child.Spawn(0, program.c_str(), "", nullptr), OS_STS_SUCCESS) << "installed without any rights";
+    EXPECT_EQ(child.SpawnWait(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(child.SpawnExitCode(), 3);
+}
+
+TEST(Child, SearchesLibrariesInItsOwnFolder)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string program = installation.Var("/bin/program");
+    OsTestInstallation::Write(program, "#!/bin/sh\necho $LD_LIBRARY_PATH\necho $#\n");
+    chmod(program.c_str(), 0755);
+    const std::string ours(2000, ':');
+    setenv("LD_LIBRARY_PATH", ours.c_str(), 1);
+    COsThread child;
+    ASSERT_EQ(child.Spawn(OS_SPAWNFLAGS_STDIO | OS_SPAWNFLAGS_ALTSEARCH, program.c_str(), "", "1", "2", "3", "4", "5",
+                          "6", "7", "8", "9", "10", "11", "12", "13", "14", "15", "16", nullptr),
+              OS_STS_SUCCESS);
+    EXPECT_EQ(ChildLine(child, 20000), installation.Var("/bin"));
+    EXPECT_EQ(ChildLine(child, 20000), "15") << "further arguments are dropped";
+    EXPECT_EQ(getenv("LD_LIBRARY_PATH"), ours);
+}
+
+TEST(Child, DetachedProgramIsNoChild)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string told = installation.Var("/told");
+    COsThread child;
+    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH, "ps -o pid=,sid= $$ > " + told + ".new; mv " + told + ".new " + told +
+                                                        "; exec sleep 60"),
+              OS_STS_SUCCESS);
+    const unsigned long pid = child.SpawnGetProcessId();
+    ASSERT_NE(pid, 0u);
+    EXPECT_EQ(waitpid(static_cast<pid_t>(pid), nullptr, WNOHANG), -1);
+    EXPECT_EQ(getpgid(static_cast<pid_t>(pid)), getsid(static_cast<pid_t>(pid)));
+    EXPECT_NE(getsid(static_cast<pid_t>(pid)), getsid(0));
+    while (!std::filesystem::exists(told))
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(std::stoul(OsTestInstallation::Read(told)), pid);
+    EXPECT_TRUE(COsThread::KillProcess(pid, 20000, SIGKILL));
+
+    const std::string broken = installation.Var("/broken");
+    OsTestInstallation::Write(broken, "no program");
+    chmod(broken.c_str(), 0755);
+    COsThread failing;
+    EXPECT_EQ(failing.Spawn(OS_SPAWNFLAGS_DETACH, broken.c_str(), "", nullptr), OS_STS_FAIL);
+    EXPECT_TRUE(installation.IsLogged("Spawn: execve failed...<" + broken + ">"));
+}
+
+TEST(Child, FindsAndKillsProcessesByName)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string name = "Sleeper" + std::to_string(getpid());
+    const std::string program = installation.Var("/bin/" + name);
+    std::filesystem::create_directories(installation.Var("/bin"));
+    std::filesystem::copy_file("/bin/sleep", program);
+    COsThread first, second;
+    ASSERT_EQ(first.Spawn(0, program.c_str(), "", "60", nullptr), OS_STS_SUCCESS);
+    ASSERT_EQ(second.Spawn(0, program.c_str(), "", "60", nullptr), OS_STS_SUCCESS);
+
+    const auto find = [](const std::string& names, const char* user = nullptr) {
+        unsigned long pids[8];
+        const EOSSTS status = COsThread::FindProcessByName(names.c_str(), false, pids, 8, user, true, OS_STS_ENDOFLIST);
+        int count = 0;
+        while (count < 8 && pids[count])
+            ++count;
+        EXPECT_EQ(status, count ? OS_STS_SUCCESS : OS_STS_ENDOFLIST);
+        return count;
+    };
+    std::string lower = name;
+    lower[0] = 's';
+    EXPECT_EQ(find("nobody|" + lower), 2);
+    EXPECT_EQ(find(program), 2);
+    EXPECT_EQ(find("/bin/" + name), 0);
+    EXPECT_EQ(find(name, std::to_string(geteuid()).c_str()), 2);
+    EXPECT_EQ(find(name, "nobody"), 0);
+    EXPECT_EQ(find(name, "$(touch /tmp/x)"), 0);
+
+    const auto pid = static_cast<unsigned long>(first.SpawnGetProcessId());
+    EXPECT_NEAR(static_cast<double>(COsThread::GetProcessStartTime(pid)), static_cast<double>(time(nullptr)), 5);
+    EXPECT_FALSE(COsThread::KillProcess(pid, 0, SIGCONT)) << "it still runs";
+    EXPECT_TRUE(COsThread::KillProcess(pid, 20000, SIGTERM));
+    EXPECT_FALSE(COsThread::KillProcess(0, 0, SIGCONT));
+    EXPECT_EQ(find(name), 1);
+    second.SpawnStop(0);
+}
