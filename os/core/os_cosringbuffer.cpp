@@ -173,12 +173,11 @@ EOSSTS COsRingBuffer::Attach(bool a_blWriter)
         OsLogError("version number not compatible");
         return OS_STS_FAIL;
     }
-    int32_t& offset = a_blWriter ? header.writer : header.reader;
-    if (offset != 0) {
+    if ((a_blWriter ? header.writer : header.reader) != 0) {
         OsLogError("%s process is already in use", a_blWriter ? "writer" : "reader");
         return OS_STS_FAIL;
     }
-    offset = kRingHeader;
+    (a_blWriter ? header.writer : header.reader) = kRingHeader;
     PutHeader(header);
     OsLogDebug("connected as a %s process", a_blWriter ? "writer" : "reader");
     return OS_STS_SUCCESS;

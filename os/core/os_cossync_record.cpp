@@ -7,9 +7,9 @@
 #include <cstdio>
 #include <cstring>
 
-#include "os/core/os_childstate.h"
 #include "os/core/os_cossyncimpl.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 
 bool OsSyncIsAlive(uint64_t pid, uint64_t tid)
 {
@@ -30,14 +30,13 @@ bool OsSyncIsAlive(uint64_t pid, uint64_t tid)
         case OsChildState::Running:
             break;
     }
-    char path[64];
-    snprintf(path, sizeof path, "/proc/%llu", ullpid);
-    if (access(path, F_OK) != 0) {
+    if (!OsGetProcessFacts(pid).lives) {
         OsLogDebug("sync>>> process has exited...%llu", ullpid);
         return false;
     }
     if (tid == 0)
         return true;
+    char path[64];
     snprintf(path, sizeof path, "/proc/%llu/task/%llu", ullpid, static_cast<unsigned long long>(tid));
     if (access(path, F_OK) != 0) {
         OsLogDebug("sync>>> thread has exited...%llu", static_cast<unsigned long long>(tid));

@@ -14,6 +14,7 @@
 #include "os/core/os_costhreadimpl.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 
 static constexpr size_t kChildLines = 65536;  // output that may wait for its line feed
 
@@ -40,7 +41,7 @@ OsChildProcess::Reaped OsChildProcess::Reap()
 
 bool OsChildProcess::IsGoneOrReplaced()
 {
-    const long long starttime = OsProcessStartTicks(static_cast<unsigned long>(m_pid));
+    const long long starttime = OsGetProcessFacts(static_cast<unsigned long>(m_pid)).starttime;
     if (starttime == m_starttime)
         return false;
     if (starttime == 0)

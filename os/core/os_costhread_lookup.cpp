@@ -17,11 +17,11 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_childstate.h"
-#include "os/core/os_costhreadimpl.h"
+#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 
 static std::string LookupReadFile(const std::string& path, size_t limit)
 {
@@ -48,7 +48,7 @@ bool COsThread::IsProcessRunning(unsigned long a_ulPid, bool a_blCountReaped, bo
         case OsChildState::Running:
             break;
     }
-    if (access(("/proc/" + std::to_string(pid)).c_str(), F_OK) == 0)
+    if (OsGetProcessFacts(a_ulPid).lives)
         return true;
     OsLogDebug("process not found...%llu", pid);
     return false;
@@ -182,29 +182,12 @@ EOSSTS COsThread::FindProcessByName(const char* a_szNames, bool a_blUnused, unsi
 
 #undef LookupTrace
 
-long long OsProcessStartTicks(unsigned long pid)
-{
-    // The fields behind the program's name, which may hold blanks and brackets itself; this one is the 22nd of all.
-    constexpr int kStartTime = 22 - 2;
-    const std::string text = LookupReadFile("/proc/" + std::to_string(pid) + "/stat", 4096);
-    const size_t name = text.rfind(')');
-    if (name == std::string::npos)
-        return 0;
-    const char* field = text.c_str() + name + 1;
-    for (int number = 0; field && number < kStartTime; ++number) {
-        field += strspn(field, " ");
-        if (number + 1 == kStartTime)
-            return strtoll(field, nullptr, 10);
-        field = strchr(field, ' ');
-    }
-    return 0;
-}
-
 long long COsThread::GetProcessStartTime(unsigned long a_ulPid, long long* a_pllUnused)
 {
     if (a_pllUnused)
         *a_pllUnused = 0;
-    const long long ticks = OsProcessStartTicks(a_ulPid ? a_ulPid : static_cast<unsigned long>(GetProcessId()));
+    const long long ticks =
+        OsGetProcessFacts(a_ulPid ? a_ulPid : static_cast<unsigned long>(GetProcessId())).starttime;
     const std::string system = LookupReadFile("/proc/stat", 1 << 20);
     const size_t boot = system.find("\nbtime ");
     if (ticks == 0 || boot == std::string::npos)

@@ -1,7 +1,6 @@
 #define OS_UNIT "os_costhread"
 // The life of a thread: start, command, wake-up, end.
 
-#include <cxxabi.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -88,8 +87,6 @@ void* COsThreadImpl::Run(void* argument)
     errno = 0;
     try {
         return launch->proc(launch->thread);
-    } catch (abi::__forced_unwind&) {
-        throw;
     } catch (const std::exception& error) {
         // The host program must not end for it.
         OsLogSerious("thr>>> the thread ended with an exception...%s", error.what());

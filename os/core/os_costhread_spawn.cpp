@@ -17,6 +17,7 @@
 #include "os/core/os_costhreadimpl.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 
 static constexpr const char* kSpawnTerminal = "/usr/bin/gnome-terminal";
 static constexpr size_t kSpawnArguments = 15;
@@ -116,7 +117,7 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
                                    : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
     if (status != OS_STS_SUCCESS)
         return status;
-    m_starttime = OsProcessStartTicks(static_cast<unsigned long>(m_pid));
+    m_starttime = OsGetProcessFacts(static_cast<unsigned long>(m_pid)).starttime;
     OsLogDebug("Spawn: <%s> <%s>, pid=%llu", path.c_str(), program, RecordedProcessId());
     return OS_STS_SUCCESS;
 }

@@ -14,10 +14,6 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 
-// When the process started, in clock ticks since the system's own start; 0 when there is none. Tells it from a later one
-// with the same id.
-long long OsProcessStartTicks(unsigned long pid);
-
 // One child process at a time. Its owner calls; only ReadCancel may come from another thread.
 class OsChildProcess {
 public:
@@ -48,7 +44,7 @@ private:
     Ready WaitForOutput(int ms);
 
     pid_t m_pid = 0;  // 0: no child
-    long long m_starttime = 0;
+    long long m_starttime = 0;  // see OsProcessFacts
     int m_exitcode = 0;
     std::string m_lines;  // output that no line was made of yet
 
