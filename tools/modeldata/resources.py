@@ -39,7 +39,7 @@ def prompts():
     lines = ["<labels>"]
     for row in read_table("prompts.tsv", ROOT / "apps" / "tarnix"):
         lines += ["<item>", f"\t<label>{row['key']}</label>", f"\t<comment>{row['comment']}</comment>"]
-        lines += [f"\t<{language}><![CDATA[{row.get(language) or row['en_usa']}]]></{language}>"
+        lines += [f"\t<{language}><![CDATA[{row[language]}]]></{language}>"
                   for language in LABEL_LANGUAGES]
         lines += ["</item>"]
     return "\n".join(lines + ["</labels>", ""])
