@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -42,16 +43,25 @@ protected:
     std::string m_folder;
 };
 
-// Runs the function in another process and gives what it returns.
+// Runs the function in another process and gives what it returns. The process is killed, so that it cleans up nothing that
+// is this one's.
 template <class Function>
 int InChild(Function function)
 {
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
     const pid_t child = fork();
-    if (child == 0)
-        _exit(function());
-    int status = 0;
-    waitpid(child, &status, 0);
-    return WEXITSTATUS(status);
+    if (child == 0) {
+        const int result = function();
+        EXPECT_EQ(write(ends[1], &result, sizeof(result)), static_cast<ssize_t>(sizeof(result)));
+        raise(SIGKILL);
+    }
+    close(ends[1]);
+    int result = -1;
+    EXPECT_EQ(read(ends[0], &result, sizeof(result)), static_cast<ssize_t>(sizeof(result)));
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    return result;
 }
 
 // Whether another process could lock the file's first byte for writing.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -22,7 +23,7 @@ struct Reports {
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<std::string> all;
-    bool stops = false;
+    std::atomic<bool> stops = false;
 
     bool WaitFor(const std::string& text, size_t more = 0)
     {
