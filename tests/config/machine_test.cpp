@@ -3,11 +3,14 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
+#include "tests/support/common/installation.h"
 
 namespace {
 
@@ -62,6 +65,19 @@ TEST(Machine, AnswersOnlyWhatAnItemIs)
     EXPECT_STREQ(COsCfg::InfoGetString(OS_CFGINFO_MEM_LOAD, 0, true), "(nodata)");
     EXPECT_EQ(COsCfg::InfoGetLong(OS_CFGINFO_CPU_IS_SSSE3, 0, true), 0U);  // only a flag or a long number
     EXPECT_EQ(COsCfg::InfoGetLongLong(static_cast<EOSCFGINFO>(47), 0, true), 0);
+}
+
+TEST(Machine, NamesTheDisplays)
+{
+    const OsTestInstallation installation;
+    const std::string folder = installation.Var("/bin");
+    OsTestInstallation::Write(folder + "/lshw", "#!/bin/sh\necho '  *-display'\necho '       product: SVGA II Adapter'\n"
+                                                "echo '       vendor: VMware'\necho '       vendor: Other'\n");
+    std::filesystem::permissions(folder + "/lshw", std::filesystem::perms::owner_all);
+    setenv("PATH", (folder + ":" + getenv("PATH")).c_str(), 1);
+    EXPECT_STREQ(COsCfg::GetVideoInfo(), "<reportvideoinfo><videoinfo><description><![CDATA[VMware SVGA II Adapter]]></description>"
+                                         "</videoinfo></reportvideoinfo>");
+    EXPECT_TRUE(COsCfg::IsVirtualMachine());
 }
 
 TEST(Machine, ListsTheEnvironment)
