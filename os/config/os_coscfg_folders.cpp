@@ -182,6 +182,125 @@ std::string FolderReplaceAll(std::string text, const std::string& find, const st
     return text;
 }
 
+std::string FolderLogFile()
+{
+    char file[512] = "";
+    if (g_poslog)
+        g_poslog->GetFilename(file, sizeof file);
+    return file;
+}
+
+// The same folders stand below four roots. There is no shared root here: its folders come out as bare paths.
+void FolderSetFamilies(OsCfgValues& values, const std::string& root, const std::string& name, const std::string& logfile)
+{
+    const OsServicesDrvletInfo& handed = s_osservicesdrvletinfo;
+    const std::string ownname = values.m_szFudge;
+    const std::string override = handed.szOverrideFolderName;
+    const std::string model = *handed.szModelDirectory ? handed.szModelDirectory : name;
+    const bool joinsrun = override.empty() && FolderIsUtility(values.m_eoscfgentity);
+    const std::string shared;
+
+    FolderSet(values.m_szRootWriteableDirectory, root);
+    FolderSet(values.m_szLegacyRootWriteableDirectory, root);
+    FolderSet(values.m_szUserRootWriteableDirectory, root);
+    FolderSet(values.m_szSharedRootWriteableDirectory, shared);
+
+    FolderSet(values.m_szRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szLegacyRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szUserRootCommonDirectory, FolderJoin(root, "common"));
+    FolderSet(values.m_szSharedRootCommonDirectory, FolderJoin(shared, "common"));
+
+    std::string owner = name;
+    if (*handed.szLogRoot)
+        owner = OsCfgNameOf(handed.szLogRoot);
+    else if (*handed.szModelDirectory)
+        owner = handed.szModelDirectory;
+    else if (!override.empty())
+        owner = override;
+    owner = FolderJoin(owner, joinsrun ? FolderUtilityName(ownname) : "common");
+    FolderSet(values.m_szCommonDirectory, FolderJoin(root, owner));
+    FolderSet(values.m_szLegacyCommonDirectory, FolderJoin(root, owner));
+    FolderSet(values.m_szSharedCommonDirectory, FolderJoin(shared, owner));
+
+    FolderSet(values.m_szLegacyDeviceDirectory, FolderJoin(root, model, "device"));
+    FolderSet(values.m_szSharedDeviceDirectory, FolderJoin(shared, model, "device"));
+
+    if (joinsrun) {
+        FolderSet(values.m_szUserDirectory, std::string(OsCfgFolderOf(logfile)));
+        FolderSet(values.m_szLegacyUserDirectory, "(not valid)");
+        FolderSet(values.m_szSharedUserDirectory, "(not valid)");
+    } else {
+        const std::string user = override.empty() ? FolderJoin(name, ownname == "zor" ? "twain" : ownname)
+                                                  : FolderJoin(handed.szModelDirectory, override, ownname);
+        FolderSet(values.m_szUserDirectory, FolderJoin(root, user));
+        FolderSet(values.m_szLegacyUserDirectory, FolderJoin(root, user));
+        FolderSet(values.m_szSharedUserDirectory, FolderJoin(shared, user));
+    }
+
+    const std::string modelpart = override.empty() ? name : FolderJoin(handed.szModelDirectory, override);
+    FolderSet(values.m_szRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szLegacyRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szUserRootModelDirectory, FolderJoin(root, modelpart));
+    FolderSet(values.m_szSharedRootModelDirectory, FolderJoin(shared, modelpart));
+
+    FolderSet(values.m_szLegacyUsersDirectory, FolderJoin(root, "common", "velmond", "users"));
+    FolderSet(values.m_szModelDirectory, model);
+    FolderSet(values.m_szModelDirectoryReal, *handed.szModelDirectoryReal ? handed.szModelDirectoryReal : name);
+}
+
+// A run of a program logs into a folder of its own; a utility joins the run of whoever started it.
+void FolderSetLog(OsCfgValues& values, const std::string& logfile)
+{
+    std::string folder;
+    std::string base;
+    if (FolderIsUtility(values.m_eoscfgentity)) {
+        folder = OsCfgFolderOf(logfile);
+        base = OsCfgFolderOf(folder);
+        FolderSet(values.m_szLogFilename, logfile);
+    } else {
+        const std::string chosen = OsCfgEnvText("ZOR_LOGDIR");
+        const std::string brand = FolderBrandOr(values.m_szCompanyNameShort);
+        folder = chosen.empty() ? values.m_szUserDirectory : OsCfgLower(FolderReplaceAll(chosen, "@@@BRAND@@@", brand));
+        folder = FolderJoin(folder, std::string("log.") + values.m_szLogTimeStamp);
+        base = folder;
+        FolderSet(values.m_szLogFilename, FolderJoin(base, values.m_szFudge + std::string(".log")));
+    }
+    FolderSet(values.m_szLogDirectory, folder);
+    FolderSet(values.m_szTmpDirectory, FolderJoin(folder, "tmp"));
+    FolderSet(values.m_szFwDirectory, FolderJoin(base, "firmware"));
+    FolderSet(values.m_szZirivDirectory, FolderJoin(base, "ziriv"));
+    FolderSet(values.m_szUiDirectory, FolderJoin(base, "ui"));
+    FolderSet(values.m_szDriverDirectory, values.m_szUserDirectory);
+}
+
+void FolderSetConstants(OsCfgValues& values)
+{
+    const bool owners = !s_osservicesdrvletinfo.blOverride && !FolderIsSuiteLibrary(s_szUniqueName) &&
+                        FolderIsUtility(values.m_eoscfgentity);
+    const auto set = [](char (&file)[512], const char* folder) { COsCfg::SetConstIniPath(file, sizeof file, folder); };
+    set(values.m_szConfigFilenameConstIni, owners ? values.m_szCommonDirectory : values.m_szUserDirectory);
+    set(values.m_szSharedConfigFilenameConstIni, owners ? values.m_szSharedCommonDirectory : values.m_szSharedUserDirectory);
+    set(values.m_szLegacyConfigFilenameConstIni, owners ? values.m_szLegacyCommonDirectory : values.m_szLegacyUserDirectory);
+}
+
+void FolderCreateAll(OsCfgValues& values)
+{
+    const bool logging = COsCfg::GetEnvLong("ZOR_NOLOGGING", 0) == 0;
+    if (logging) {
+        FolderCreate(values.m_szLegacyRootWriteableDirectory);
+        FolderCreate(values.m_szRootWriteableDirectory);
+    }
+    if (values.m_blForceSetAccess || OsCfgEnvText("ZOR_FORCESETACCESS").starts_with('1'))
+        COsFile::SetAccess(values.m_szLegacyRootWriteableDirectory, OS_FILEACCESS_READWRITE);
+    if (!logging)
+        return;
+    FolderCreate(values.m_szRootCommonDirectory);
+    FolderCreate(values.m_szCommonDirectory);
+    FolderCreate(values.m_szUserDirectory);
+    if (values.m_eosstsCreateLogDirectory == OsCfgValues::kCreateNotTried)
+        values.m_eosstsCreateLogDirectory = COsFile::Create(values.m_szLogDirectory);
+}
+
 }  // namespace
 
 int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout,
@@ -190,8 +309,6 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
 {
     OsCfgValues& values = *m_pvalues;
     const OsServicesDrvletInfo& handed = s_osservicesdrvletinfo;
-    const EOSCFGENTITY entity = values.m_eoscfgentity;
-    const std::string ownname = values.m_szFudge;
     const std::string brandname = values.m_szCompanyNameShort;
 
     if (!*values.m_szMainProgram) {
@@ -214,23 +331,12 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
         FolderOut(brandout, brandsize, found.brand);
     }
 
-    char logfilename[512] = "";
-    if (g_poslog)
-        g_poslog->GetFilename(logfilename, sizeof logfilename);
-    const std::string logfile = logfilename;
-    std::string name = *handed.szCallersUniqueName ? handed.szCallersUniqueName : found.model;
-    if (!*handed.szCallersUniqueName && !rootout)
-        if (const int sts = FolderChooseName(values, modulefolder, logfile, name))
-            return sts;
-
-    const std::string system = OsCfgLower("/opt/" + (brandname.empty() ? kFolderOwnBrand : brandname));
     std::string root = "/var";
     if (COsCfg::UseUsersFolder(false))
         if (const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE); !home.empty())
             root = FolderJoin(home, ".scannerlogs");
     root = FolderJoin(root, values.m_szRootDirectory);
     FolderOut(brandrootout, brandrootsize, FolderJoin(root, kFolderOwnBrand));
-
     if (rootout) {
         if (found.brandfrompath && OsCfgLower(root).find(OsCfgLower(found.brand)) == std::string::npos)
             root = FolderJoin(root, FolderIsSame(found.brand, kFolderOwnBrand) ? "zor_pilvo" : found.brand);
@@ -238,98 +344,42 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
         return OS_STS_SUCCESS;
     }
 
+    if (values.m_eoscfgentity < OS_CFGENTITY_APPLICATION || values.m_eoscfgentity > OS_CFGENTITY_DLL)
+        return FolderFailEntity(values.m_eoscfgentity);
+    const std::string logfile = FolderLogFile();
+    std::string name = handed.szCallersUniqueName;
+    if (name.empty())
+        if (const int sts = FolderChooseName(values, modulefolder, logfile, name))
+            return sts;
+
     OsTimeRecord now{};
     COsTime::GetSystemTime(&now);
     COsTime::GetStringTimeEx(&now, 0, values.m_szLogTimeStamp, sizeof values.m_szLogTimeStamp);
     FolderSet(values.m_szHomeDirectory, modulefolder);
     FolderSet(values.m_szProgramFileName, OsCfgLower(OsCfgNameOf(module)));
-
-    // Four families of the same folders. Nothing here has a shared root: those come out as bare paths.
-    const std::string shared;
-    FolderSet(values.m_szRootWriteableDirectory, root);
-    FolderSet(values.m_szLegacyRootWriteableDirectory, root);
-    FolderSet(values.m_szUserRootWriteableDirectory, root);
-    FolderSet(values.m_szSharedRootWriteableDirectory, shared);
-
-    FolderSet(values.m_szRootCommonDirectory, FolderJoin(root, "common"));
-    FolderSet(values.m_szLegacyRootCommonDirectory, FolderJoin(root, "common"));
-    FolderSet(values.m_szUserRootCommonDirectory, FolderJoin(root, "common"));
-    FolderSet(values.m_szSharedRootCommonDirectory, FolderJoin(shared, "common"));
-
-    const std::string model = *handed.szModelDirectory ? handed.szModelDirectory : name;
-    const std::string override = handed.szOverrideFolderName;
-    std::string owner = *handed.szLogRoot ? std::string(OsCfgNameOf(handed.szLogRoot))
-                        : *handed.szModelDirectory ? handed.szModelDirectory
-                        : !override.empty()        ? override
-                                                   : name;
-    if (entity < OS_CFGENTITY_APPLICATION || entity > OS_CFGENTITY_DLL)
-        return FolderFailEntity(entity);
-    owner = FolderJoin(owner, override.empty() && FolderIsUtility(entity) ? FolderUtilityName(ownname) : "common");
-    FolderSet(values.m_szCommonDirectory, FolderJoin(root, owner));
-    FolderSet(values.m_szLegacyCommonDirectory, FolderJoin(root, owner));
-    FolderSet(values.m_szSharedCommonDirectory, FolderJoin(shared, owner));
-
-    FolderSet(values.m_szLegacyDeviceDirectory, FolderJoin(root, model, "device"));
-    FolderSet(values.m_szSharedDeviceDirectory, FolderJoin(shared, model, "device"));
-
-    if (override.empty() && FolderIsUtility(entity)) {
-        FolderSet(values.m_szUserDirectory, std::string(OsCfgFolderOf(logfile)));
-        FolderSet(values.m_szLegacyUserDirectory, "(not valid)");
-        FolderSet(values.m_szSharedUserDirectory, "(not valid)");
-    } else {
-        const std::string user = override.empty() ? FolderJoin(name, ownname == "zor" ? "twain" : ownname)
-                                                  : FolderJoin(handed.szModelDirectory, override, ownname);
-        FolderSet(values.m_szUserDirectory, FolderJoin(root, user));
-        FolderSet(values.m_szLegacyUserDirectory, FolderJoin(root, user));
-        FolderSet(values.m_szSharedUserDirectory, FolderJoin(shared, user));
-    }
-
-    const std::string modelpart = override.empty() ? name : FolderJoin(handed.szModelDirectory, override);
-    FolderSet(values.m_szRootModelDirectory, FolderJoin(root, modelpart));
-    FolderSet(values.m_szLegacyRootModelDirectory, FolderJoin(root, modelpart));
-    FolderSet(values.m_szUserRootModelDirectory, FolderJoin(root, modelpart));
-    FolderSet(values.m_szSharedRootModelDirectory, FolderJoin(shared, modelpart));
-
-    FolderSet(values.m_szLegacyUsersDirectory, FolderJoin(root, "common", "velmond", "users"));
+    FolderSet(values.m_szLibraryPath, module);
+    values.m_szLibraryName = values.m_szLibraryPath + (module.rfind('/') + 1);
+    FolderSet(values.m_szSystemDirectory, OsCfgLower("/opt/" + (brandname.empty() ? kFolderOwnBrand : brandname)));
+    FolderSet(values.m_szMultimediaDirectory, FolderJoin(values.m_szSystemDirectory, name, "sounds"));
+    FolderSetFamilies(values, root, name, logfile);
     FolderSet(values.m_szUsername, COsCfg::GetUsername());
     if (!*values.m_szUsername)
         SetUser(values.m_szLegacyRootCommonDirectory);
-    FolderSet(values.m_szModelDirectory, model);
-    FolderSet(values.m_szModelDirectoryReal, *handed.szModelDirectoryReal ? handed.szModelDirectoryReal : name);
-    FolderSet(values.m_szMultimediaDirectory, FolderJoin(system, name, "sounds"));
-    FolderSet(values.m_szLibraryPath, module);
-    values.m_szLibraryName = values.m_szLibraryPath + (module.rfind('/') + 1);
-    FolderSet(values.m_szSystemDirectory, system);
+    FolderSetLog(values, logfile);
+    FolderSetConstants(values);
+    PublishDirectories();
+    FolderCreateAll(values);
 
-    // A run of a program logs into a folder of its own; a utility joins the run of whoever started it.
-    std::string logfolder;
-    std::string logbase;
-    if (FolderIsUtility(entity)) {
-        logfolder = OsCfgFolderOf(logfile);
-        logbase = OsCfgFolderOf(logfolder);
-    } else {
-        const std::string chosen = OsCfgEnvText("ZOR_LOGDIR");
-        const std::string base = chosen.empty() ? values.m_szUserDirectory
-                                                : OsCfgLower(FolderReplaceAll(chosen, "@@@BRAND@@@", FolderBrandOr(brandname)));
-        logfolder = FolderJoin(base, std::string("log.") + values.m_szLogTimeStamp);
-        logbase = logfolder;
-    }
-    FolderSet(values.m_szLogDirectory, logfolder);
-    FolderSet(values.m_szTmpDirectory, FolderJoin(logfolder, "tmp"));
-    FolderSet(values.m_szFwDirectory, FolderJoin(logbase, "firmware"));
-    FolderSet(values.m_szZirivDirectory, FolderJoin(logbase, "ziriv"));
-    FolderSet(values.m_szUiDirectory, FolderJoin(logbase, "ui"));
-    FolderSet(values.m_szDriverDirectory, values.m_szUserDirectory);
-    FolderSet(values.m_szLogFilename, FolderIsUtility(entity) ? logfile : FolderJoin(logbase, ownname + ".log"));
+    constexpr int kOffForGood = 99;
+    if (COsLog::GetHopeless() != kOffForGood && COsCfg::GetEnvLong("ZOR_DEBUG", 0) != 0)
+        Dump(nullptr);
+    return OS_STS_SUCCESS;
+}
 
-    const bool fromowner = !handed.blOverride && !FolderIsSuiteLibrary(s_szUniqueName) && FolderIsUtility(entity);
-    const auto constini = [](char (&file)[512], const char* folder) { COsCfg::SetConstIniPath(file, sizeof file, folder); };
-    constini(values.m_szConfigFilenameConstIni, fromowner ? values.m_szCommonDirectory : values.m_szUserDirectory);
-    constini(values.m_szSharedConfigFilenameConstIni,
-             fromowner ? values.m_szSharedCommonDirectory : values.m_szSharedUserDirectory);
-    constini(values.m_szLegacyConfigFilenameConstIni,
-             fromowner ? values.m_szLegacyCommonDirectory : values.m_szLegacyUserDirectory);
-
+// What others read before the loader has set everything.
+void COsCfgImpl::PublishDirectories()
+{
+    const OsCfgValues& values = *m_pvalues;
     const struct {
         EOSCFGTAG tag;
         const char* value;
@@ -353,25 +403,6 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
     };
     for (const auto& setting : kPublished)
         Set(OS_CFGSECTION_DSIDENTITY, setting.tag, setting.value, false);
-
-    const bool logging = COsCfg::GetEnvLong("ZOR_NOLOGGING", 0) == 0;
-    if (logging) {
-        FolderCreate(values.m_szLegacyRootWriteableDirectory);
-        FolderCreate(values.m_szRootWriteableDirectory);
-    }
-    if (values.m_blForceSetAccess || OsCfgEnvText("ZOR_FORCESETACCESS").starts_with('1'))
-        COsFile::SetAccess(values.m_szLegacyRootWriteableDirectory, OS_FILEACCESS_READWRITE);
-    if (logging) {
-        FolderCreate(values.m_szRootCommonDirectory);
-        FolderCreate(values.m_szCommonDirectory);
-        FolderCreate(values.m_szUserDirectory);
-        if (values.m_eosstsCreateLogDirectory == OsCfgValues::kCreateNotTried)
-            values.m_eosstsCreateLogDirectory = COsFile::Create(values.m_szLogDirectory);
-    }
-    constexpr int kOffForGood = 99;
-    if (COsLog::GetHopeless() != kOffForGood && COsCfg::GetEnvLong("ZOR_DEBUG", 0) != 0)
-        Dump(nullptr);
-    return OS_STS_SUCCESS;
 }
 
 int COsCfg::UseUsersFolder(bool raw, EOSCFGUSELOCALORROAMING* localorroaming)

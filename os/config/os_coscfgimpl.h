@@ -248,6 +248,7 @@ public:
     int SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout,
                        size_t brandsize, char* brandrootout, size_t brandrootsize, char* extraout, size_t extrasize,
                        char* programout, size_t programsize);
+    void PublishDirectories();
     void SetUser(const char* folder);
     EOSSTS SetFolders();
     EOSSTS Dump(const char* folder);
