@@ -85,9 +85,19 @@ COsLogCollectorImpl::~COsLogCollectorImpl()
 EOSSTS COsLogCollectorImpl::Start(const char* logpath, bool locktest)
 {
     // The log is just being set up: what goes wrong here must not be its first lines.
-    if (IsClient()) {
+    if (m_mode == LOGCOLLECTORMODE_CENTRALCLIENT) {
         const LogQuiet quiet;
-        return m_mode == LOGCOLLECTORMODE_CLIENT ? StartClient(logpath) : StartCentralClient(logpath);
+        return StartCentralClient(logpath);
+    }
+    if (m_mode == LOGCOLLECTORMODE_CLIENT) {
+        {
+            const LogQuiet quiet;
+            if (const EOSSTS sts = StartClient(logpath))
+                return sts;
+        }
+        if (OsLogIsDebug())
+            OsLogProgress("LogCollector initialization complete...");
+        return OS_STS_SUCCESS;
     }
     if (m_server)
         return OS_STS_SUCCESS;

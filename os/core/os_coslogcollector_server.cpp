@@ -275,6 +275,7 @@ void LogCollectorServer::Serve(LogCollectorClient& client)
             more = Append(client, {reinterpret_cast<const char*>(buffer.data()), count});
         CloseLog(client);
     }
+    client.socket.Close(false);
 
     // The accepting thread waits for us below this lock once it finds us done: nothing may follow.
     const std::lock_guard whole(m_lock);

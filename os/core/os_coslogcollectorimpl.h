@@ -33,7 +33,6 @@ public:
     std::atomic<bool> m_sendFailed{false};
 
 private:
-    bool IsClient() const { return m_mode == LOGCOLLECTORMODE_CENTRALCLIENT || m_mode == LOGCOLLECTORMODE_CLIENT; }
     EOSSTS StartCentralClient(const char* logpath);
     EOSSTS StartClient(const char* logpath);
     EOSSTS Register(const char* address, const char* port, unsigned long pid, const char* logpath);

@@ -1,0 +1,76 @@
+#define OS_UNIT "logcollector_test"
+
+#include "os/core/os_coslogcollector.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_services.h"
+#include "os/net/os_cossocket.h"
+#include "tests/support/common/installation.h"
+
+namespace {
+
+bool Soon(const std::function<bool()>& happened)
+{
+    for (int i = 0; i < 1000; ++i) {
+        if (happened())
+            return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+// An application whose installation collects its logs: the program of its own that does it, from start to end.
+TEST(LogCollectorTest, ServesAnApplicationAndEndsWithIt)
+{
+    const OsTestInstallation installation("LogCollector=enabled\n");
+    OsServicesStart(nullptr, 1);
+    char port[16] = "";
+    long long application = 0;
+    ASSERT_TRUE(COsLogCollector::SpawnLogCollectorDataGet(port, sizeof port, &application));
+    EXPECT_EQ(application, getpid());
+    int64_t collector = 0;
+    COsCfg::GetLogCollectorSettings(nullptr, nullptr, &collector);
+
+    const std::string log = installation.Var("/log.run/child.log");
+    const std::string unused = installation.Var("/log.run/unused.log");
+    {
+        COsLogCollector client(LOGCOLLECTORMODE_CLIENT, nullptr);
+        ASSERT_EQ(client.Start(log.c_str(), true), OS_STS_SUCCESS);
+        EXPECT_TRUE(client.Send("one ", 4));
+        EXPECT_TRUE(client.Send("two", 3));
+        COsLogCollector silent(LOGCOLLECTORMODE_CLIENT, nullptr);
+        ASSERT_EQ(silent.Start(unused.c_str(), true), OS_STS_SUCCESS);
+        EXPECT_TRUE(Soon([&] { return std::filesystem::exists(unused); }));
+    }
+    EXPECT_TRUE(Soon([&] { return OsTestInstallation::Read(log) == "one two"; }));
+    EXPECT_TRUE(Soon([&] { return !std::filesystem::exists(unused); }));
+
+    // Whoever connects gets logs written, and no other files.
+    const std::string other = installation.Var("/other.txt");
+    OsTestInstallation::Write(other);
+    COsSocket peer;
+    ASSERT_EQ(peer.Connect("127.0.0.1", port), OS_STS_SUCCESS);
+    size_t count = 0;
+    peer.WriteString(("<log><logfile>" + other + "</logfile></log>text").c_str(), &count);
+    unsigned char none = 0;
+    EXPECT_NE(peer.Read(&none, 1, &count, 0), OS_STS_SUCCESS);  // it hangs up
+    EXPECT_TRUE(std::filesystem::exists(other));
+    EXPECT_EQ(OsTestInstallation::Read(other), "");
+    peer.Close(true);
+
+    OsServicesStop();
+    int status = -1;
+    EXPECT_TRUE(Soon([&] { return waitpid(static_cast<pid_t>(collector), &status, WNOHANG) != 0; }));
+}
+
+}  // namespace
