@@ -27,7 +27,8 @@ protected:
                                      &placement),
                   OS_STS_SUCCESS);
         EXPECT_STREQ(placement, "elf");
-        m_container.assign(static_cast<char*>(copy), size);
+        m_blobs.assign(static_cast<char*>(copy), size - sizeof m_footer);
+        std::memcpy(&m_footer, static_cast<char*>(copy) + m_blobs.size(), sizeof m_footer);
         g_posmem->Free(copy, "resource_test", __LINE__, OS_LOG_MEMORY, true);
         m_program = OsTestInstallation::Read("/proc/self/exe").substr(0, 5000);  // a file that has no sections any more
         std::memset(m_program.data() + 0x28, 0, 8);
@@ -48,21 +49,17 @@ protected:
         return all;
     }
 
-    OsResourceFooter& Footer()
-    {
-        return *reinterpret_cast<OsResourceFooter*>(m_container.data() + m_container.size() - sizeof(OsResourceFooter));
-    }
-
     std::string WriteProgram(const char* name)
     {
         const std::string file = m_installation.Var(std::string("/") + name);
-        OsTestInstallation::Write(file, m_program + m_container);
+        OsTestInstallation::Write(file, m_program + m_blobs + std::string(reinterpret_cast<char*>(&m_footer), sizeof m_footer));
         return file;
     }
 
     OsTestInstallation m_installation;
     COsMem m_memory{OS_MEMMETHOD_GLOBALALLOC, 1};
-    std::string m_container;
+    std::string m_blobs;  // of the test program's own container
+    OsResourceFooter m_footer;
     std::string m_program;
 };
 
@@ -73,21 +70,19 @@ TEST_F(ResourceTest, ReadsEachKindOfContainer)
     EXPECT_EQ(own.at("VERSION").size(), 8u);
 
     EXPECT_EQ(ReadAll(WriteProgram("relative")), own);
-    OsResourceFooter& footer = Footer();
     for (int slot = 0; slot < 63; ++slot)
-        if (footer.aentry[slot].szName[0])
-            footer.aentry[slot].u64Offset += m_program.size();
-    footer.aentry[63].u64Flags = 0;
-    footer.aentry[63].u64Size = 0;
+        if (m_footer.aentry[slot].szName[0])
+            m_footer.aentry[slot].u64Offset += m_program.size();
+    m_footer.aentry[63].u64Flags = 0;
+    m_footer.aentry[63].u64Size = 0;
     EXPECT_EQ(ReadAll(WriteProgram("absolute")), own);
 }
 
 TEST_F(ResourceTest, TellsVersions)
 {
-    OsResourceFooter& footer = Footer();
     for (int slot = 0; slot < 63; ++slot)
-        if (strcmp(footer.aentry[slot].szName, "VERSION") == 0)
-            m_container.replace(footer.aentry[slot].u64Offset, 8, "01020003");
+        if (strcmp(m_footer.aentry[slot].szName, "VERSION") == 0)
+            m_blobs.replace(m_footer.aentry[slot].u64Offset, 8, "01020003");
     const std::string file = WriteProgram("program");
     char version[32];
     EXPECT_EQ(COsResource::GetVersion(file.c_str(), version, sizeof version, "version"), OS_STS_SUCCESS);
@@ -104,7 +99,7 @@ TEST_F(ResourceTest, TellsVersions)
 TEST_F(ResourceTest, RefusesWhatDoesNotFit)
 {
     COsResource resource;
-    const std::string container = m_container;
+    const OsResourceFooter footer = m_footer;
     const struct {
         const char* name;
         void (*damage)(OsResourceFooter&);
@@ -122,8 +117,8 @@ TEST_F(ResourceTest, RefusesWhatDoesNotFit)
         {"no-trailer", [](OsResourceFooter& footer) { footer.aentry[63].szName[0] = 'x'; }},
     };
     for (const auto& [name, damage] : cases) {
-        m_container = container;
-        damage(Footer());
+        m_footer = footer;
+        damage(m_footer);
         EXPECT_EQ(resource.Open(WriteProgram(name).c_str(), "VERSION"), OS_STS_NODATA) << name;
     }
     OsTestInstallation::Write(m_installation.Var("/short"), "short");
