@@ -416,7 +416,10 @@ EOSSTS COsXmlImpl::DocumentLoad(const char* a_szDocument, size_t a_sizetLength)
     m_lCurrentNode = 0;
     m_alNode[0] = 0;
     if (!a_szDocument || a_sizetLength < kMinText) {
-        OsLogSerious("%s", a_szDocument ? "a_lDocumentLength is too small..." : "a_szDocument is null...");
+        if (a_szDocument)
+            OsLogSerious("a_lDocumentLength is too small...");
+        else
+            OsLogSerious("a_szDocument is null...");
         Discard();
         return OS_STS_FAIL;
     }
