@@ -225,6 +225,9 @@ bool JsonParser::String()
     const char quote = embedded ? Next() : Here();
     m_at += embedded ? 2 : 1;
     for (;;) {
+        // Most characters need no second look.
+        while (Here() >= ' ' && Here() < 0x7F && Here() != '"' && Here() != '\'' && Here() != '\\')
+            ++m_at;
         const unsigned char c = Here();
         const size_t length = AtEnd() ? 0 : JsonSequence(m_text.substr(m_at, 4));
         if (!length) {

@@ -307,7 +307,7 @@ void COsXmlImpl::Dump()
         printf("\nAtom %d:\n%s\n", i, kLine);
         printf("OsXmlAtom : this=%p\n", static_cast<const void*>(&atom));
         printf("eosxmltype=%s\n", atom.eosxmltype >= 0 && atom.eosxmltype <= OS_XML_TYPE_LAST ? kTypes[atom.eosxmltype] : "<<invalid>>");
-        printf("lDepth=%d lIndex=%d\n", atom.lDepth, atom.lIndex);
+        printf("lDepth=%d lIndex=%d\n", atom.lDepth, i);
         if (m_text) {
             printf("szName,lName=%d,%d \"%.*s\"\n", atom.szName, atom.lName, atom.lName, Text() + atom.szName);
             printf("szData,lData=%d,%d \"%.*s\"\n", atom.szData, atom.lData, atom.lData, Text() + atom.szData);

@@ -119,20 +119,58 @@ const char* XmlFindCdataEnd(const char* at, const char* end)
     return end;
 }
 
+// Appends to a table. The count is brought up to date at the end only: kept in a register, it costs nothing.
+class XmlAppender {
+public:
+    XmlAppender(OsXmlAtomTable& table, int32_t increment) : m_table(table), m_increment(increment) { Begin(); }
+    ~XmlAppender() { m_table.lInUse = Count(); }
+    XmlAppender(const XmlAppender&) = delete;
+    XmlAppender& operator=(const XmlAppender&) = delete;
+
+    int32_t Count() const { return static_cast<int32_t>(m_next - m_first); }
+    OsXmlAtom& operator[](int32_t index) { return m_first[index]; }
+
+    // Null without memory. The next call may move what this one returned.
+    OsXmlAtom* Add()
+    {
+        if (m_next == m_limit) {
+            m_table.lInUse = Count();
+            if (!m_table.Grow(m_increment))
+                return nullptr;
+            Begin();
+        }
+        return m_next++;
+    }
+
+private:
+    void Begin()
+    {
+        m_first = m_table.atoms.get();
+        m_next = m_first + m_table.lInUse;
+        m_limit = m_first + m_table.lAllocated;
+    }
+
+    OsXmlAtomTable& m_table;
+    const int32_t m_increment;
+    OsXmlAtom* m_first;
+    OsXmlAtom* m_next;
+    OsXmlAtom* m_limit;
+};
+
 // One pass over a text. Each step takes the place behind what it recognised and answers where the scan goes on, null
 // after it has logged a fault.
 class XmlParser {
 public:
     XmlParser(const char* text, size_t length, int32_t increment, OsXmlAtomTable& atoms, OsXmlAtomTable& declarations)
-        : m_text(text), m_end(text + length), m_increment(increment), m_atoms(atoms), m_declarations(declarations)
+        : m_text(text), m_end(text + length), m_atoms(atoms, increment), m_declarations(declarations, kDeclarationIncrement)
     {
     }
 
-    bool Run()
+    EOSSTS Run()
     {
         if (m_text == m_end || *m_text != '<') {
             OsLogSerious("XML abort...first char not <");
-            return false;
+            return OS_STS_FAIL;
         }
         XmlOpenings openings(m_text, m_end);
         for (const char* at = m_text; (at = openings.Next(at)) != m_end;) {
@@ -143,30 +181,30 @@ public:
             default: at = StartTag(at + 1); break;
             }
             if (!at)
-                return false;
+                return m_lowMemory ? OS_STS_LOWMEMORY : OS_STS_FAIL;
         }
         if (m_depth >= 0) {
             OsLogSerious("XML abort...nesting problem in document.");
-            return false;
+            return OS_STS_FAIL;
         }
-        return true;
+        return OS_STS_SUCCESS;
     }
 
 private:
     int Position(const char* at) const { return static_cast<int>(at - m_text); }
 
-    OsXmlAtom* Add(OsXmlAtomTable& table, int32_t increment, EOSXMLTYPE type, int32_t depth, const char* name)
+    OsXmlAtom* Add(XmlAppender& table, EOSXMLTYPE type, int32_t depth, const char* name, const char* nameEnd)
     {
-        if (table.lInUse == table.lAllocated && !table.Grow(increment)) {
+        OsXmlAtom* const atom = table.Add();
+        if (!atom) {
             OsLogSerious("XML abort...out of memory. pos=<%d>", Position(name));
             m_lowMemory = true;
             return nullptr;
         }
-        OsXmlAtom* const atom = &table.atoms[table.lInUse];
         atom->eosxmltype = type;
         atom->lDepth = depth;
-        atom->lIndex = table.lInUse++;
         atom->szName = Position(name);
+        atom->lName = static_cast<int32_t>(nameEnd - name);
         return atom;
     }
 
@@ -189,10 +227,9 @@ private:
                 OsLogSerious("XML abort...didn't find ending single quote in property. pos=<%d>", Position(value));
                 return nullptr;
             }
-            OsXmlAtom* const pair = Add(m_declarations, kDeclarationIncrement, OS_XML_TYPE_PROPERTY, 0, at);
+            OsXmlAtom* const pair = Add(m_declarations, OS_XML_TYPE_PROPERTY, 0, at, equals);
             if (!pair)
                 return nullptr;
-            pair->lName = static_cast<int32_t>(equals - at);
             pair->szData = Position(value);
             pair->lData = static_cast<int32_t>(quote - value);
 
@@ -226,7 +263,7 @@ private:
             return nullptr;
         }
         const char* const end = XmlFindCdataEnd(content, m_end);
-        OsXmlAtom& element = m_atoms.atoms[m_open[m_depth]];
+        OsXmlAtom& element = m_atoms[m_open[m_depth]];
         element.szData = Position(content);
         element.lData = static_cast<int32_t>(end - content);
         return end == m_end ? m_end : end + kXmlCdataEnd.size();
@@ -238,7 +275,7 @@ private:
             OsLogSerious("XML abort...more closing tags than opens. pos=<%d>", Position(name));
             return nullptr;
         }
-        OsXmlAtom& element = m_atoms.atoms[m_open[m_depth]];
+        OsXmlAtom& element = m_atoms[m_open[m_depth]];
         const char* const behind = name + element.lName;
         if (behind >= m_end || *behind != '>' || !XmlSame(name, m_text + element.szName, element.lName))
             return WrongClosingTag(name, element);
@@ -273,17 +310,15 @@ private:
             OsLogSerious("XML abort...can't find ' ' or '>' or '/>' in tag. pos=<%d>", Position(name));
             return nullptr;
         }
-        OsXmlAtom* const element = Add(m_atoms, m_increment, OS_XML_TYPE_TAG, m_depth, name);
-        if (!element)
+        const int32_t index = m_atoms.Count();
+        if (!Add(m_atoms, OS_XML_TYPE_TAG, m_depth, name, at))
             return nullptr;
-        const int32_t index = element->lIndex;
-        element->lName = static_cast<int32_t>(at - name);
 
         if (*at == ' ' && !(at = Attributes(at + 1)))
             return nullptr;
 
         // Attributes may have moved the table.
-        OsXmlAtom& stored = m_atoms.atoms[index];
+        OsXmlAtom& stored = m_atoms[index];
         if (*at == '/') {
             // The character behind the slash is passed over unseen.
             const char* const behind = at + 2 < m_end ? at + 2 : m_end;
@@ -320,10 +355,9 @@ private:
                 OsLogSerious("XML abort...can't find closing ' in property data.  pos=<%d>", Position(quote));
                 return nullptr;
             }
-            OsXmlAtom* const attribute = Add(m_atoms, m_increment, OS_XML_TYPE_PROPERTY, m_depth, at);
+            OsXmlAtom* const attribute = Add(m_atoms, OS_XML_TYPE_PROPERTY, m_depth, at, equals);
             if (!attribute)
                 return nullptr;
-            attribute->lName = static_cast<int32_t>(equals - at);
             attribute->szData = Position(value);
             attribute->lData = static_cast<int32_t>(quote - value);
 
@@ -340,13 +374,10 @@ private:
 
     const char* const m_text;
     const char* const m_end;  // a NUL
-    const int32_t m_increment;
-    OsXmlAtomTable& m_atoms;
-    OsXmlAtomTable& m_declarations;
+    XmlAppender m_atoms;
+    XmlAppender m_declarations;
     int32_t m_open[kXmlMaxDepth];
     int m_depth = -1;
-
-public:
     bool m_lowMemory = false;
 };
 
@@ -429,10 +460,9 @@ EOSSTS COsXmlImpl::DocumentLoad(const char* a_szDocument, size_t a_sizetLength)
     }
     m_table.Begin();
     m_declarations.Begin();
-    XmlParser parser(Text(), m_sizetText, m_lIncrement, m_table, m_declarations);
-    if (!parser.Run()) {
+    if (EOSSTS eossts = XmlParser(Text(), m_sizetText, m_lIncrement, m_table, m_declarations).Run(); eossts != OS_STS_SUCCESS) {
         Discard();
-        return parser.m_lowMemory ? OS_STS_LOWMEMORY : OS_STS_FAIL;
+        return eossts;
     }
     m_table.End();
     m_declarations.End();

@@ -44,7 +44,6 @@ struct OsXmlCallbacks {
 struct OsXmlAtom {
     int32_t eosxmltype;
     int32_t lDepth;
-    int32_t lIndex;
     int32_t szName;
     int32_t lName;
     int32_t szData;

@@ -127,7 +127,7 @@ TEST_F(DispatchTest, RefusesATemplateItCannotServe)
         {"<a enter='test'/>", "callback property must be 'object.function'..."},
         {"<a enter='x.Enter'/>",
          "could not find <x> in object list. Declare objects in DispatchAddObject() before calling DispatchLoad()"},
-        {"<a><b exit='test.Gone'/></a>", "callback function <CTestReader_Gone> evaluates to NULL"},
+        {"<a><b enter='test.Enter' exit='test.Gone'/></a>", "callback function <CTestReader_Gone> evaluates to NULL"},
     };
     for (const auto& sample : cases) {
         EXPECT_EQ(Load(sample.text), OS_STS_FAIL);
