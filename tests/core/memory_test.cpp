@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <random>
 #include <thread>
@@ -147,9 +148,12 @@ TEST(MemoryLog, TellsWhatGoesWrongAndGoesOn)
 {
     const OsTestInstallation installation;
     const OsTestServices services;
+    g_poslog->EnableAssert(0);  // keeps the messages off the console
     std::vector<void*> blocks;
+    for (int at = 0; at < 1900; ++at)
+        blocks.push_back(Allocate(10));
     while (!installation.IsLogged("mem>>> No free slots...")) {
-        for (int at = 0; at < 500; ++at)
+        for (int at = 0; at < 20; ++at)
             blocks.push_back(Allocate(10));
         ASSERT_LT(blocks.size(), 4000u);
     }
@@ -167,4 +171,14 @@ TEST(MemoryLog, TellsWhatGoesWrongAndGoesOn)
     EXPECT_TRUE(installation.IsLogged("SZ:164"));
     EXPECT_TRUE(installation.IsLogged("mem>>> Can't find managed item...0x10"));
     EXPECT_TRUE(installation.IsLogged("mem>>> OsMemDump end..."));
+
+    // An allocation that fails leaves the process's memory map beside the log.
+    EXPECT_EQ(nullptr, Allocate(SIZE_MAX - 100));
+    ASSERT_FALSE(installation.LogFiles().empty());
+    const std::filesystem::path folder = std::filesystem::path(installation.LogFiles()[0]).parent_path();
+    std::string map;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().filename().string().starts_with("ZorMemCrash_"))
+            map = OsTestInstallation::Read(entry.path());
+    EXPECT_NE(std::string::npos, map.find(" total "));
 }
