@@ -54,7 +54,8 @@ BrandSpan BrandFind(const std::string& document, const std::string& key)
     size_t end = document.find("</" + key + ">", begin);
     if (end == std::string::npos)
         return {std::string::npos, 0};
-    if (std::string_view(document).substr(begin, end - begin).starts_with(kOpen) && end - begin >= kOpen.size() + kClose.size()) {
+    const std::string_view text = std::string_view(document).substr(begin, end - begin);
+    if (text.starts_with(kOpen) && text.size() >= kOpen.size() + kClose.size()) {
         begin += kOpen.size();
         end -= kClose.size();
     }

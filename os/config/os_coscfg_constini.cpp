@@ -89,7 +89,10 @@ std::vector<std::string> IniRoots(const char* replacement)
 // One run over a folder of older files. The names of the folders on the way become the prefix of the sections.
 class IniGenerator {
 public:
-    IniGenerator(const char* owner, const std::string& target, bool force) : m_owner(owner), m_target(target), m_force(force) {}
+    IniGenerator(const char* owner, const std::string& target, bool force)
+        : m_owner(owner), m_target(target), m_force(force)
+    {
+    }
 
     void Walk(const std::string& folder)
     {

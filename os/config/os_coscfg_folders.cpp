@@ -129,7 +129,8 @@ int FolderReadModule(const std::string& module, const char* brandname, FolderMod
 }
 
 // The name under which a process without a handed-over one keeps its files.
-int FolderChooseName(const OsCfgValues& values, const std::string& modulefolder, const std::string& logfile, std::string& name)
+int FolderChooseName(const OsCfgValues& values, const std::string& modulefolder, const std::string& logfile,
+                     std::string& name)
 {
     switch (values.m_eoscfgentity) {
     case OS_CFGENTITY_APPLICATION:
