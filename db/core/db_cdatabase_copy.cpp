@@ -16,8 +16,6 @@
 namespace {
 
 // Values of the settings that steer the copying.
-constexpr int kFalse = 1;
-constexpr int kTrue = 2;
 constexpr int kCompressionGroup4 = 6;
 constexpr int kCompressionJpeg = 7;
 constexpr int kEcdoNone = 2;
@@ -267,7 +265,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
 void CDatabase::CopyImagesDifferent(bool force)
 {
     if (!force) {
-        if (!m_state->copyimages || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kTrue)
+        if (!m_state->copyimages || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kDbTrue)
             return;
         m_state->copyimages = 0;
     }
@@ -275,7 +273,7 @@ void CDatabase::CopyImagesDifferent(bool force)
     auto& cameras = CDbDatum::ms_pdatumcommon->slot[0][DB_ID_CAMERAENABLE];
     const auto state = [&](EDBBIN bin) {  // -1 unsupported, 0 off, 1 on
         CDbDatum* const camera = cameras[bin];
-        return !camera || camera->GetAccess() == DB_ACCESS_UNDEFINED ? -1 : camera->GetCurrentLong() == kTrue;
+        return !camera || camera->GetAccess() == DB_ACCESS_UNDEFINED ? -1 : camera->GetCurrentLong() == kDbTrue;
     };
     const bool rear = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kInputRear;
     const EDBBIN bitonal = rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
@@ -293,14 +291,14 @@ void CDatabase::CopyImagesDifferent(bool force)
     else
         return;
     CopyFromSrcBinToDstBin(CDbDatum::GetBinSameSide(destination), destination);
-    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kFalse)
+    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kDbFalse)
         CopyFromSrcBinToDstBin(destination, CDbDatum::GetBinOtherSide(destination));
     m_state->notify->ResetAll(DB_NOTIFY_IMAGES);
 }
 
 void CDatabase::CopySidesDifferent()
 {
-    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kFalse)
+    if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kDbFalse)
         return;
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
     if (input == kInputTwoSided || input == kInputFront) {
@@ -329,9 +327,9 @@ EDBSTS CDatabase::FixImagesDifferent(bool keepmark)
         CDbDatum* const patch = Find(DB_ID_TOGGLEPATCH);
         wanted = patch && patch->GetCurrentLong() != 0 && patch->GetCurrentLong() != 1;
     }
-    if (!wanted && !keepmark && different->GetCurrentLong() == kTrue)
+    if (!wanted && !keepmark && different->GetCurrentLong() == kDbTrue)
         m_state->copyimages = 1;
-    return SetCurrentLong(different, wanted ? kTrue : kFalse, false);
+    return SetCurrentLong(different, wanted ? kDbTrue : kDbFalse, false);
 }
 
 // Twins
@@ -360,7 +358,7 @@ bool CDatabase::IsCurrentOtherStreamMatch(CDbDatum* datum) { return IsValueMatch
 CDbDatum* CDatabase::GetLinkedImage(CDbDatum* datum)
 {
     CDbDatum* const twin = GetDatumSameSide(datum);
-    if (!datum || !IsIdSupported(DB_ID_IMAGESDIFFERENT) || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kTrue)
+    if (!datum || !IsIdSupported(DB_ID_IMAGESDIFFERENT) || GetCurrentLongFromId(DB_ID_IMAGESDIFFERENT) == kDbTrue)
         return nullptr;
     return twin != datum ? twin : nullptr;
 }
@@ -371,7 +369,7 @@ CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
     if (!datum || !twin || twin == datum)
         return nullptr;
     const bool supported = IsIdSupported(DB_ID_SIDESDIFFERENT);
-    if (supported && GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kTrue)
+    if (supported && GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kDbTrue)
         return nullptr;
     if (!TestDbState(DB_STATE_GUI))
         return twin;
@@ -409,7 +407,7 @@ bool CDatabase::IsFrontAndRearIdentical(EDBBIN bin)
 bool CDatabase::GetCameraEnable(EDBBIN bin)
 {
     CDbDatum* const camera = FindInBin(bin, DB_ID_CAMERAENABLE);
-    return camera && camera->GetCurrentLong() == kTrue;
+    return camera && camera->GetCurrentLong() == kDbTrue;
 }
 
 int CDatabase::GetNumCameraEnable()
@@ -436,7 +434,7 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
         if (!GetCameraEnable(static_cast<EDBBIN>(bin)))
             continue;
         CDbDatum* const nondropped = FindInBin(static_cast<EDBBIN>(bin), DB_ID_ECDOINCLUDENONDROPPED);
-        images += 1 + (nondropped && nondropped->GetAccess() != DB_ACCESS_HIDDENRW && nondropped->GetCurrentLong() == kTrue);
+        images += 1 + (nondropped && nondropped->GetAccess() != DB_ACCESS_HIDDENRW && nondropped->GetCurrentLong() == kDbTrue);
     }
     return pages * images;
 }

@@ -86,7 +86,6 @@ constexpr EDBID kWindowAdd[] = {
     DB_ID_THINTHICKENAMOUNT, DB_ID_BARCODEENHANCEMENT,
 };
 
-constexpr int kTrue = 2;
 constexpr EDBSTS kStatusOffline = 15;
 constexpr int kForceBarcodeSubCommandOff = 1046;
 
@@ -106,7 +105,7 @@ int SupportedValue(int window, EDBID id, int bin, int otherwise = 0)
 
 bool IsCameraOn(int window, int bin)
 {
-    return SupportedValue(window, DB_ID_CAMERAENABLE, bin) == kTrue;
+    return SupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
 }
 
 // The item of window 0 writes the value, whichever window that is from.
@@ -164,7 +163,7 @@ bool IsTogglePatch(CDatabase* database)
 
 ScanView::ScanView(CDatabase* database) : db(database)
 {
-    preview = SupportedValue(0, DB_ID_PREVIEWMODE, DB_BIN_MACHINE) == kTrue;
+    preview = SupportedValue(0, DB_ID_PREVIEWMODE, DB_BIN_MACHINE) == kDbTrue;
     keeprear = db->KeepStampingPreviewImageRear();
     singlewindow = preview && SupportedValue(0, DB_ID_PREVIEWIMAGEACQUIRE, DB_BIN_MACHINE) == 1 && !keeprear;
     firstwindow = preview ? db->GetWindow() : 0;
@@ -551,7 +550,7 @@ EDBSTS CDatabase::MakeXmlBarCodeSubCommand(COsXmlTask* task, const char* camera)
         return DB_STS_SUCCESS;
     }
     const EDBBIN bin = CameraBin(camera);
-    if (SupportedValue(0, DB_ID_BARCODEENABLE, bin) != kTrue)
+    if (SupportedValue(0, DB_ID_BARCODEENABLE, bin) != kDbTrue)
         return DB_STS_SUCCESS;
     task->StartCommand("barcode", 2);
     const EDBSTS status = WriteBarcode(this, task, bin);

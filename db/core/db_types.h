@@ -27,6 +27,10 @@ inline constexpr int kDbIds = 321;      // capabilities 1 to 319 between two sen
 inline constexpr int kDbBins = 6;
 inline constexpr int kDbLastId = 320;
 
+// The values of a capability that is either off or on.
+inline constexpr int kDbFalse = 1;
+inline constexpr int kDbTrue = 2;
+
 // Settings that belong to a profile have one of these group bits.
 inline constexpr uint32_t kDbProfileGroups = 0x7021FFFF;
 
