@@ -31,6 +31,15 @@ TEST(Load, TakesEachSettingFromItsOwnFile)
     EXPECT_EQ(std::string(g_poscfg->Get("ZOR_ALL.DS", "JpegQuantization_Y_100")).size(), 128U);
 }
 
+// An installation may leave the constants in each program's writeable folder.
+TEST(Load, TakesUnprotectedConstants)
+{
+    const OsTestInstallation installation("UseProtectedConstIni=no\n");
+    OsTestInstallation::Write(installation.Var("/test/test/const.ini"), "[dsIdentity]\nForceProbe=9\n");
+    const OsTestServices services;
+    EXPECT_STREQ(g_poscfg->Get("dsidentity", "ForceProbe"), "9");
+}
+
 // A program's own settings stand beside those of the framework.
 TEST(Load, FillsTheCallersTables)
 {
