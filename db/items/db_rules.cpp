@@ -1,0 +1,195 @@
+#define OS_UNIT "db_rules"
+
+#include "db/items/db_rules.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+#include "db/core/db_cdbia.h"
+#include "os/config/os_coscfg.h"
+
+int DbValue(EDBID id, int otherwise)
+{
+    CDbDatum* const datum = DbItems()->Find(id);
+    return datum ? datum->GetCurrentLong() : otherwise;
+}
+
+int DbValueInBin(EDBID id, EDBBIN bin, int otherwise)
+{
+    CDbDatum* const datum = DbItems()->FindInBin(bin, id);
+    return datum ? datum->GetCurrentLong() : otherwise;
+}
+
+// Supported or not
+
+static EDBSTS SupportedIf(CDbDatum* item, bool supported)
+{
+    if (!supported)
+        item->SetAccess(DB_ACCESS_UNDEFINED);
+    return DB_STS_SUCCESS;
+}
+
+static bool HasKey(const char* key)
+{
+    return DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL);
+}
+
+EDBSTS DbSupportedByKey(CDbDatum* item, const char* key)
+{
+    return SupportedIf(item, HasKey(key));
+}
+
+EDBSTS DbSupportedByKeys(CDbDatum* item, std::initializer_list<const char*> all)
+{
+    return SupportedIf(item, std::all_of(all.begin(), all.end(), HasKey));
+}
+
+EDBSTS DbSupportedByAnyKey(CDbDatum* item, std::initializer_list<const char*> any)
+{
+    return SupportedIf(item, std::any_of(any.begin(), any.end(), HasKey));
+}
+
+EDBSTS DbReadWriteByKey(CDbDatum* item, const char* key)
+{
+    return DbAccessIf(item, HasKey(key), DB_ACCESS_READWRITE, DB_ACCESS_UNDEFINED);
+}
+
+EDBSTS DbSupportedWith(CDbDatum* item, EDBID id)
+{
+    return SupportedIf(item, DbItems()->IsIdSupported(id));
+}
+
+// Lists and ranges of the model
+
+EDBSTS DbOrderedList(CDbEnum* item, const char* key, int first, int last, DbListForm form)
+{
+    if (DbItems()->ConfigEnumGetFirst(key, DB_CONFIGTARGET_MODEL)) {
+        DbItems()->BuildOrderedListFromDbConfig(item, first, last, key, DB_CONFIGTARGET_MODEL);
+        if (item->GetDefaultItemCount() > 0) {
+            if (form != DbListForm::WithKind)
+                return DB_STS_SUCCESS;
+            item->FixDefaultReset();
+            return item->CDbEnum::FixDefault();
+        }
+    } else if (form == DbListForm::IfListed) {
+        return DB_STS_SUCCESS;
+    }
+    item->SetAccess(DB_ACCESS_UNDEFINED);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS DbFilteredList(CDbEnum* item, EDBCONFIGTARGET target, const char* prefix)
+{
+    DbItems()->FixDefaultEnumFromDbConfig(item, target, prefix);
+    return DB_STS_SUCCESS;
+}
+
+void DbReadonlyIfSingle(CDbEnum* item)
+{
+    const int count = item->GetDefaultItemCount();
+    if (count <= 1)
+        item->SetAccess(count == 0 ? DB_ACCESS_UNDEFINED : DB_ACCESS_READONLY);
+}
+
+EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
+{
+    if (!HasKey((std::string(key) + "_rangemax").c_str()) || !HasKey((std::string(key) + "_rangemin").c_str())) {
+        item->SetAccess(DB_ACCESS_UNDEFINED);
+        return DB_STS_SUCCESS;
+    }
+    const int min = DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL);
+    const int max = DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL);
+    const int value = std::min(std::max(DbItems()->GetDefaultLong(item), min), max);
+    item->SetDefault(value, min, max, item->GetDefaultStep());
+    item->FixDefaultReset();
+    return DB_STS_SUCCESS;
+}
+
+// Following others
+
+bool DbFollowSameSide(CDbDatum* item, EDBID id)
+{
+    CDbDatum* const modified = CDbDatum::GetModified();
+    if (!modified || modified->GetId() != id || modified->GetBin() != DbItems()->GetBinSameSide(item->GetBin()))
+        return false;
+    item->SetCurrentLong(modified->GetCurrentLong());
+    return true;
+}
+
+// Access
+
+EDBSTS DbAccessIf(CDbDatum* item, bool condition, EDBACCESS yes, EDBACCESS no)
+{
+    item->SetAccess(condition ? yes : no);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS DbAccessIfListed(CDbDatum* item, const char* key)
+{
+    return DbAccessIf(item, DbItems()->ConfigEnumGetFirst(key, DB_CONFIGTARGET_MODEL) != nullptr);
+}
+
+EDBSTS DbPrinterAccess(CDbDatum* item)
+{
+    DbItems()->FixAccessPrinterDatum(item, EDBID{}, 0);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS DbPrinterAccessAfterChange(CDbDatum* item)
+{
+    CDbDatum* const modified = CDbDatum::GetModified();
+    const bool number = modified && modified->GetDataType() == DB_DATATYPE_LONG;
+    DbItems()->FixAccessPrinterDatum(item, static_cast<EDBID>(DbModifiedId()), number ? modified->GetCurrentLong() : 0);
+    return DB_STS_SUCCESS;
+}
+
+// Delegation to the image-address rules
+
+EDBSTS DbIaFixDefault(CDbDatum* item)
+{
+    if (CDbIa* const ia = DbItems()->GetDbIa())
+        return ia->FixDefault(item);
+    item->SetAccess(DB_ACCESS_UNDEFINED);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS DbIaFixCurrent(CDbDatum* item)
+{
+    CDbIa* const ia = DbItems()->GetDbIa();
+    return ia ? ia->FixCurrent(item) : DB_STS_SUCCESS;
+}
+
+EDBSTS DbIaFixAccess(CDbDatum* item)
+{
+    CDbIa* const ia = DbItems()->GetDbIa();
+    return ia ? ia->FixAccess(item) : DB_STS_SUCCESS;
+}
+
+EDBSTS DbIaValidate(CDbDatum* item, EDBID_WINDOW window, int value)
+{
+    CDbIa* const ia = DbItems()->GetDbIa();
+    return ia ? ia->Validate(item, window, static_cast<long>(value)) : DB_STS_SUCCESS;
+}
+
+EDBSTS DbIaValidate(CDbDatum* item, EDBID_WINDOW window, const char* text)
+{
+    CDbIa* const ia = DbItems()->GetDbIa();
+    return ia ? ia->Validate(item, window, text) : DB_STS_SUCCESS;
+}
+
+void DbIaMakeXml(CDbDatum* item, long value, EDBDEVICEDATA mask)
+{
+    if (CDbIa* const ia = DbItems()->GetDbIa())
+        ia->MakeXml(item, value, mask);
+}
+
+int DbOverrideNumber(const char* variable, uint32_t tag)
+{
+    char text[16] = "";
+    COsCfg::GetEnv(variable, "", sizeof text, text);
+    if (text[0])
+        return static_cast<int>(strtol(text, nullptr, 10));
+    const char* const value = g_poscfg ? g_poscfg->Get(1001, tag) : nullptr;
+    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
+}
