@@ -9,22 +9,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/xml/os_cosxmlimpl.h"
 
-#define XML_FORWARD(...)                                       \
-    do {                                                       \
-        if (!m_posxmlimpl) {                                   \
-            OsLogSerious("xml>>> m_posxmlimpl is null...");    \
-            return __VA_ARGS__;                                \
-        }                                                      \
-    } while (0)
-
-#define XML_NEEDS(argument, message, result) \
-    do {                                     \
-        if (!(argument)) {                   \
-            OsLogSerious(message);           \
-            return result;                   \
-        }                                    \
-    } while (0)
-
 namespace {
 
 size_t XmlLength(int length)
@@ -209,14 +193,20 @@ EOSSTS COsXml::DispatchLoad(const char* a_szTemplate, int a_lTemplateLength)
 EOSSTS COsXml::DispatchLoad(const char* a_szTemplate, void* a_pvModule)
 {
     XML_FORWARD(OS_STS_FAIL);
-    XML_NEEDS(a_szTemplate, "a_szTemplate is null...", OS_STS_FAIL);
+    if (!a_szTemplate) {
+        OsLogSerious("a_szTemplate is null...");
+        return OS_STS_FAIL;
+    }
     return m_posxmlimpl->DispatchLoad(a_szTemplate, strlen(a_szTemplate), a_pvModule);
 }
 
 EOSSTS COsXml::DispatchLoad(const char* a_szTemplate, int a_lTemplateLength, void* a_pvModule)
 {
     XML_FORWARD(OS_STS_FAIL);
-    XML_NEEDS(a_szTemplate, "a_szTemplate is NULL...", OS_STS_FAIL);
+    if (!a_szTemplate) {
+        OsLogSerious("a_szTemplate is NULL...");
+        return OS_STS_FAIL;
+    }
     return m_posxmlimpl->DispatchLoad(a_szTemplate, XmlLength(a_lTemplateLength), a_pvModule);
 }
 
@@ -244,6 +234,3 @@ EOSSTS COsXml::DispatchFree()
     m_posxmlimpl->DispatchFree();
     return OS_STS_SUCCESS;
 }
-
-#undef XML_NEEDS
-#undef XML_FORWARD

@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr size_t kObjectIncrement = 256;
-constexpr size_t kMaxAttribute = 128;  // a longer attribute of a template counts as absent
-constexpr size_t kMaxHandlerName = 512;
+constexpr size_t kXmlObjectIncrement = 256;
+constexpr size_t kXmlMaxAttribute = 128;  // a longer attribute of a template counts as absent
+constexpr size_t kXmlMaxHandlerName = 512;
 
 bool XmlIsAddress(std::string_view text)
 {
@@ -57,7 +57,7 @@ EOSSTS COsXmlImpl::DispatchAddObject(const char* a_szObjectName, const char* a_s
     }
     try {
         if (m_objects.size() == m_objects.capacity()) {
-            const size_t larger = m_objects.size() + kObjectIncrement;
+            const size_t larger = m_objects.size() + kXmlObjectIncrement;
             OsLogDebug("xml>>> growing the dispatch object map...%d -> %d", static_cast<int>(m_objects.size()),
                        static_cast<int>(larger));
             m_objects.reserve(larger);
@@ -142,7 +142,7 @@ EOSSTS COsXmlImpl::ReadCallbacks(const COsXmlImpl& document, int32_t a_lElement,
     };
     const auto read = [&](const char* name) -> std::string_view {
         const OsXmlAtom* const attribute = document.FindProperty(a_lElement, name);
-        return attribute && attribute->lData < static_cast<int32_t>(kMaxAttribute) ? document.DataOf(*attribute)
+        return attribute && attribute->lData < static_cast<int32_t>(kXmlMaxAttribute) ? document.DataOf(*attribute)
                                                                                      : std::string_view();
     };
     for (const auto& kind : kinds) {
@@ -201,7 +201,7 @@ EOSSTS COsXmlImpl::Resolve(std::string_view value, OsXmlHandler& handler)
     } else {
         if (className)
             name = std::string(className) + "_" + name;
-        if (name.size() < kMaxHandlerName)
+        if (name.size() < kXmlMaxHandlerName)
             function = FindHandler(name.c_str());
     }
     if (!function) {

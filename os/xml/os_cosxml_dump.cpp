@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr int kFileMaxTabs = 10;
-constexpr int kFileMaxDepth = 15;
+constexpr int kXmlFileMaxTabs = 10;
+constexpr int kXmlFileMaxDepth = 15;
 
 // How the elements are laid out.
 struct XmlLayout {
@@ -112,7 +112,7 @@ EOSSTS XmlSerialize(COsXmlImpl& document, const char* xml, size_t length, const 
 EOSSTS COsXml::Dump(char* a_szDestination, size_t a_sizetDestination, const char* a_szXml, size_t a_sizetXml,
                     bool a_blCompact, int a_lIndentation, bool a_blAttributes)
 {
-    OS_FORWARD(m_posxmlimpl, OS_STS_FAIL);
+    XML_FORWARD(OS_STS_FAIL);
     if (!a_szDestination || !a_sizetDestination)
         return OS_STS_FAIL;
     std::string out;
@@ -134,9 +134,9 @@ EOSSTS COsXml::Dump(char* a_szDestination, size_t a_sizetDestination, const char
 
 EOSSTS COsXml::Dump(const char* a_szFile, bool a_blCompact, const char* a_szXml, size_t a_sizetXml)
 {
-    OS_FORWARD(m_posxmlimpl, OS_STS_FAIL);
+    XML_FORWARD(OS_STS_FAIL);
     std::string out;
-    const XmlLayout layout = {a_blCompact, 0, true, kFileMaxTabs, kFileMaxDepth};
+    const XmlLayout layout = {a_blCompact, 0, true, kXmlFileMaxTabs, kXmlFileMaxDepth};
     EOSSTS eossts = XmlSerialize(*m_posxmlimpl, a_szXml, a_sizetXml, layout, out);
     if (eossts != OS_STS_SUCCESS)
         return eossts;

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr int kTaskAttributeDigits = 20;
+constexpr int kXmlTaskDigits = 20;
 
 // Copies with a terminator; false, with the destination untouched, when it doesn't fit.
 bool XmlCopy(std::string_view text, char* destination, int size)
@@ -271,11 +271,11 @@ int COsXmlImpl::GetTaskPropertyLong(const char* a_szProperty, int a_lIndex)
     const OsXmlAtom& atom = m_table.atoms[a_lIndex];
     const std::string_view value = DataOf(atom);
     if (atom.eosxmltype != OS_XML_TYPE_PROPERTY || atom.lDepth != 0 || NameOf(atom) != a_szProperty ||
-        value.size() != kTaskAttributeDigits)
+        value.size() != kXmlTaskDigits)
         return invalid();
 
     uint64_t number = 0;
-    for (int digits = 0; digits < kTaskAttributeDigits; ++digits) {
+    for (int digits = 0; digits < kXmlTaskDigits; ++digits) {
         if (value[digits] < '0' || value[digits] > '9') {
             OsLogDebug("***INVALID XML TASK - '%s' must contain only digits (%d)", a_szProperty, digits);
             return -1;

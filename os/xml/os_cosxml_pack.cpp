@@ -26,12 +26,12 @@ enum XmlPackToken : uint8_t {
     OS_XML_PACKTOKEN_SIGNED = 11,   // to 14: negative numbers without their leading 0xFF bytes
 };
 
-constexpr size_t kMaxName = 64;
-constexpr size_t kMaxLeaf = 1024;
-constexpr size_t kMaxReference = 4095;
-constexpr size_t kUnpackedSize = 65536;
-constexpr size_t kUnpackLevels = 10;
-constexpr int kUnpackTabs = 20;
+constexpr size_t kXmlPackMaxName = 64;
+constexpr size_t kXmlPackMaxLeaf = 1024;
+constexpr size_t kXmlPackMaxReference = 4095;
+constexpr size_t kXmlUnpackedSize = 65536;
+constexpr size_t kXmlUnpackLevels = 10;
+constexpr int kXmlUnpackTabs = 20;
 
 // Texts with their NULs, ended by an empty one.
 class XmlDictionary {
@@ -69,7 +69,7 @@ public:
     bool Element(int32_t element)
     {
         const std::string_view name = m_document.NameOf(element);
-        if (name.size() >= kMaxName) {
+        if (name.size() >= kXmlPackMaxName) {
             OsLogError("overflow...");
             return false;
         }
@@ -99,7 +99,7 @@ private:
                     return false;
             return Put(0);
         }
-        if (offset > kMaxReference) {
+        if (offset > kXmlPackMaxReference) {
             OsLogError("offset overflow...");
             return false;
         }
@@ -108,7 +108,7 @@ private:
 
     bool Value(std::string_view content)
     {
-        if (content.size() >= kMaxLeaf) {
+        if (content.size() >= kXmlPackMaxLeaf) {
             OsLogError("overflow...");
             return false;
         }
@@ -164,11 +164,11 @@ public:
     bool Run(std::string& out)
     {
         while (m_at < m_end)
-            if (!Token(out) || out.size() > kUnpackedSize)
+            if (!Token(out) || out.size() > kXmlUnpackedSize)
                 return false;
         if (out.ends_with('\n'))
             out.pop_back();
-        return out.size() < kUnpackedSize;
+        return out.size() < kXmlUnpackedSize;
     }
 
 private:
@@ -183,7 +183,7 @@ private:
         case OS_XML_PACKTOKEN_LEAF:
         case OS_XML_PACKTOKEN_LEAF_DICT: {
             const char* const name = ReadText(first);
-            if (!name || strlen(name) >= kMaxName || m_open.size() == kUnpackLevels)
+            if (!name || strlen(name) >= kXmlPackMaxName || m_open.size() == kXmlUnpackLevels)
                 return false;
             m_isLeaf = token == OS_XML_PACKTOKEN_LEAF || token == OS_XML_PACKTOKEN_LEAF_DICT;
             Indent(out);
@@ -261,7 +261,7 @@ private:
 
     void Indent(std::string& out) const
     {
-        out.append(std::clamp(m_indentation + static_cast<int>(m_open.size()), 0, kUnpackTabs), '\t');
+        out.append(std::clamp(m_indentation + static_cast<int>(m_open.size()), 0, kXmlUnpackTabs), '\t');
     }
 
     const uint8_t* m_at;
@@ -316,7 +316,7 @@ bool COsXml::Unpack(char** a_pszXml, const uint8_t* a_pu8Packed, size_t a_sizetP
         OsLogError("null arg...");
         return false;
     }
-    OsPtr<char> text(OsAlloc(kUnpackedSize));
+    OsPtr<char> text(OsAlloc(kXmlUnpackedSize));
     if (!text) {
         OsLogError("OsMemAlloc failed...");
         return false;

@@ -12,10 +12,10 @@
 
 namespace {
 
-constexpr int32_t kDeclarationIncrement = 8;
-constexpr size_t kMinText = 7;
-constexpr size_t kMaxText = INT32_MAX - 65536;  // offsets have 32 bits
-constexpr int32_t kOpen = -1;  // content length of an element whose end is still to come
+constexpr int32_t kXmlDeclarationIncrement = 8;
+constexpr size_t kXmlMinText = 7;
+constexpr size_t kXmlMaxText = INT32_MAX - 65536;  // offsets have 32 bits
+constexpr int32_t kXmlOpen = -1;  // content length of an element whose end is still to come
 
 // The first of the wanted characters, or the end. Reads whole blocks, up to 15 bytes behind the end.
 template <char... Wanted>
@@ -162,7 +162,7 @@ private:
 class XmlParser {
 public:
     XmlParser(const char* text, size_t length, int32_t increment, OsXmlAtomTable& atoms, OsXmlAtomTable& declarations)
-        : m_text(text), m_end(text + length), m_atoms(atoms, increment), m_declarations(declarations, kDeclarationIncrement)
+        : m_text(text), m_end(text + length), m_atoms(atoms, increment), m_declarations(declarations, kXmlDeclarationIncrement)
     {
     }
 
@@ -280,7 +280,7 @@ private:
         if (behind >= m_end || *behind != '>' || !XmlSame(name, m_text + element.szName, element.lName))
             return WrongClosingTag(name, element);
 
-        if (element.lData == kOpen)
+        if (element.lData == kXmlOpen)
             element.lData = Position(name - 2) - element.szData;
         --m_depth;
         return behind + 1;
@@ -328,7 +328,7 @@ private:
             return behind;
         }
         stored.szData = Position(at + 1);
-        stored.lData = kOpen;
+        stored.lData = kXmlOpen;
         m_open[m_depth] = index;
         return at + 1;
     }
@@ -418,7 +418,7 @@ bool COsXmlImpl::CopyText(const char* a_szDocument, size_t a_sizetLength)
         ++a_szDocument;
         --a_sizetLength;
     }
-    if (a_sizetLength > kMaxText) {
+    if (a_sizetLength > kXmlMaxText) {
         OsLogSerious("OsMemAlloc failed...");
         return false;
     }
@@ -446,7 +446,7 @@ EOSSTS COsXmlImpl::DocumentLoad(const char* a_szDocument, size_t a_sizetLength)
     m_blLoaded = false;
     m_lCurrentNode = 0;
     m_alNode[0] = 0;
-    if (!a_szDocument || a_sizetLength < kMinText) {
+    if (!a_szDocument || a_sizetLength < kXmlMinText) {
         if (a_szDocument)
             OsLogSerious("a_lDocumentLength is too small...");
         else

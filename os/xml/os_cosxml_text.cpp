@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr size_t kTaskAttributesWindow = 256;  // where a task's attributes and its command lie
-constexpr std::string_view kTaskStart = "<task ";
-constexpr std::string_view kCacheStart = "<cacheversion>";
-constexpr std::string_view kCacheEnd = "</cacheversion>";
-constexpr size_t kCacheSpare = 64;
-constexpr size_t kCacheMaxStamp = 15;
+constexpr size_t kXmlTaskWindow = 256;  // where a task's attributes and its command lie
+constexpr std::string_view kXmlTaskStart = "<task ";
+constexpr std::string_view kXmlCacheStart = "<cacheversion>";
+constexpr std::string_view kXmlCacheEnd = "</cacheversion>";
+constexpr size_t kXmlCacheSpare = 64;
+constexpr size_t kXmlCacheMaxStamp = 15;
 
 constexpr bool XmlIsBlank(char c)
 {
@@ -80,11 +80,11 @@ void XmlStripCdata(XmlElement<Char>& element, const Char* cdataStart)
 
 bool XmlTaskProperty(const char* xml, const char* attribute, uint64_t* value, bool needsQuote)
 {
-    if (!XmlStartsWith(xml, kTaskStart)) {
+    if (!XmlStartsWith(xml, kXmlTaskStart)) {
         OsLogSerious("not an XML task");
         return false;
     }
-    const size_t window = strnlen(xml, kTaskAttributesWindow);
+    const size_t window = strnlen(xml, kXmlTaskWindow);
     const char* const found = static_cast<const char*>(memmem(xml, window, attribute, strlen(attribute)));
     if (!found)
         return false;
@@ -386,20 +386,20 @@ EOSSTS COsXml::CacheVersionUpdate(const char* a_szXml, char** a_pszXml, uint32_t
         OsLogError("bad argument...");
         return OS_STS_FAIL;
     }
-    const size_t size = strlen(a_szXml) + kCacheSpare;
+    const size_t size = strlen(a_szXml) + kXmlCacheSpare;
     OsPtr<char> copy(OsAlloc(size));
     if (!copy) {
         OsLogError("OsStrDupPlus failed...");
         return OS_STS_FAIL;
     }
     strcpy(copy.get(), a_szXml);
-    if (!ReplaceContent(copy.get(), size, kCacheStart.data(), kCacheEnd.data(), "", true)) {
+    if (!ReplaceContent(copy.get(), size, kXmlCacheStart.data(), kXmlCacheEnd.data(), "", true)) {
         OsLogError("cacheversion missing...<%s>", a_szXml);
         return OS_STS_FAIL;
     }
     char stamp[16];
     snprintf(stamp, sizeof(stamp), "%X", COsMem::Checksum32Fast(copy.get(), strlen(copy.get()), true, a_u32Seed));
-    ReplaceContent(copy.get(), size, kCacheStart.data(), kCacheEnd.data(), stamp, true);
+    ReplaceContent(copy.get(), size, kXmlCacheStart.data(), kXmlCacheEnd.data(), stamp, true);
     *a_pszXml = copy.release();
     return OS_STS_SUCCESS;
 }
@@ -410,10 +410,10 @@ EOSSTS COsXml::CacheVersionCheck(const char* a_szXml, uint32_t a_u32Seed)
         OsLogError("bad argument...");
         return OS_STS_FAIL;
     }
-    char stamp[kCacheMaxStamp + 1];
-    XmlElement<char> element = XmlFindElement(a_szXml, kCacheStart.data(), kCacheEnd.data());
+    char stamp[kXmlCacheMaxStamp + 1];
+    XmlElement<char> element = XmlFindElement(a_szXml, kXmlCacheStart.data(), kXmlCacheEnd.data());
     XmlStripCdata(element, kXmlCdataStart.data());
-    if (!element || element.length == 0 || element.length > kCacheMaxStamp)
+    if (!element || element.length == 0 || element.length > kXmlCacheMaxStamp)
         return OS_STS_BADXML;
     *std::copy_n(element.content, element.length, stamp) = 0;
 
@@ -423,7 +423,7 @@ EOSSTS COsXml::CacheVersionCheck(const char* a_szXml, uint32_t a_u32Seed)
         return OS_STS_FAIL;
     }
     strcpy(copy.get(), a_szXml);
-    ReplaceContent(copy.get(), strlen(a_szXml) + 1, kCacheStart.data(), kCacheEnd.data(), "", true);
+    ReplaceContent(copy.get(), strlen(a_szXml) + 1, kXmlCacheStart.data(), kXmlCacheEnd.data(), "", true);
     const uint32_t sum = COsMem::Checksum32Fast(copy.get(), strlen(copy.get()), true, a_u32Seed);
     return strtoull(stamp, nullptr, 16) == sum ? OS_STS_SUCCESS : OS_STS_BADXML;
 }

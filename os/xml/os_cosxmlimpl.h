@@ -11,6 +11,15 @@
 
 class COsFile;
 
+// First line of a public operation.
+#define XML_FORWARD(...)                                       \
+    do {                                                       \
+        if (!m_posxmlimpl) {                                   \
+            OsLogSerious("xml>>> m_posxmlimpl is null...");    \
+            return __VA_ARGS__;                                \
+        }                                                      \
+    } while (0)
+
 enum EOSXMLTYPE : int32_t {
     OS_XML_TYPE_UNDEFINED = 0,
     OS_XML_TYPE_TAG = 1,

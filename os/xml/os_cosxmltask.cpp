@@ -99,7 +99,7 @@ public:
         char* const buffer = Buffer();
         // Another writer may have left a longer text in a named buffer.
         if (buffer)
-            memset(buffer, 0, *m_szName ? m_u32Size : m_sizetUsed);
+            memset(buffer, 0, *m_szName ? m_u32Size : std::max<size_t>(m_sizetUsed, 1));
         m_sizetLength = m_sizetUsed = 0;
         m_sizetBytes = m_sizetId = m_sizetReply = 0;
         m_blStarted = m_blInCommand = false;
