@@ -53,8 +53,10 @@ endfunction()
 # that no model of the family has.
 function(suite_full_driver)
   set(file ${PROJECT_BINARY_DIR}/full/driver.so)
+  set(folder ${PROJECT_BINARY_DIR}/generated/resources/driver_full)
+  set_property(TARGET driver APPEND PROPERTY LINK_DEPENDS ${folder}/DATABASE)
   add_custom_command(TARGET driver POST_BUILD VERBATIM BYPRODUCTS ${file}
-    COMMAND ${suite_attach} $<TARGET_FILE:driver> ${PROJECT_BINARY_DIR}/generated/resources/driver_full ${file})
+    COMMAND ${suite_attach} $<TARGET_FILE:driver> ${folder} ${file})
   add_library(driver_full SHARED IMPORTED GLOBAL)
   set_target_properties(driver_full PROPERTIES IMPORTED_LOCATION ${file} IMPORTED_SONAME driver.so)
   add_dependencies(driver_full driver)
