@@ -332,7 +332,7 @@ bool CDbConfigImpl::ProcessReportInquiryXml(const char* prefix, const char* xml,
 
 const char* CDbConfigImpl::UseLanguage(bool scannermodule, EDBID_FIRMWARE firmware)
 {
-    constexpr char kDefault[] = "en_usa";
+    static constexpr char kDefault[] = "en_usa";
     constexpr char kBuiltIn[] =
         "en_usa ch_chn ch_twn cs_cze de_deu es_esp fr_fra it_ita jp_jpn ko_kor nl_nld pt_bra ru_rus tr_tur";
     const char* const wanted =
