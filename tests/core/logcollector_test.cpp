@@ -73,4 +73,36 @@ TEST(LogCollectorTest, ServesAnApplicationAndEndsWithIt)
     EXPECT_TRUE(Soon([&] { return waitpid(static_cast<pid_t>(collector), &status, WNOHANG) != 0; }));
 }
 
+// One collector for all processes, which find it through a locked file.
+TEST(LogCollectorTest, ServesAllProcessesAndObeysCommands)
+{
+    const OsTestInstallation installation("LogCollector=central\n");
+    setenv("ZOR_LOGCOLLECTOR", std::to_string(20000 + getpid() % 20000).c_str(), 1);
+    OsServicesStart(nullptr, 0);
+    {
+        const std::string log = installation.Var("/log.run/client.log");
+        COsLogCollector client(LOGCOLLECTORMODE_CENTRALCLIENT, nullptr);
+        EXPECT_EQ(client.Start(log.c_str(), true), OS_STS_FAIL);  // nobody is there
+
+        COsLogCollector collector(LOGCOLLECTORMODE_CENTRAL, nullptr);
+        ASSERT_EQ(collector.Start(nullptr, true), OS_STS_SUCCESS);
+        EXPECT_TRUE(Soon([&] { return client.LockTest(); }));
+        EXPECT_EQ(COsLogCollector(LOGCOLLECTORMODE_CENTRAL, nullptr).Start(nullptr, true), OS_STS_BUSY);
+        ASSERT_EQ(client.Start(log.c_str(), true), OS_STS_SUCCESS);
+        EXPECT_TRUE(client.Send("text", 4));
+        EXPECT_TRUE(Soon([&] { return OsTestInstallation::Read(log) == "text"; }));
+        EXPECT_STREQ(collector.Show(true), "success");
+        EXPECT_STREQ(client.Show(true), "notowner");
+
+        EXPECT_FALSE(COsLogCollector::IsExiting());
+        COsLogCollector::Flush("exitall");
+        EXPECT_TRUE(Soon([] { return COsLogCollector::IsExiting(); }));
+        char folder[512];
+        collector.Stop(folder, sizeof folder);
+        EXPECT_EQ(folder, installation.Var("/log.run"));
+        EXPECT_STREQ(client.Show(true), "notavailable");
+    }
+    OsServicesStop();
+}
+
 }  // namespace
