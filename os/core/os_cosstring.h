@@ -145,7 +145,7 @@ public:
     static bool SStrIsPendingStdin(const char* a_szSet, bool a_blUnused);
 
     // For log lines only: texts with their addresses, names and pairing ids masked, unless ZOR_REDACT is "0".
-    // Never null. The text stands until the calling thread's next call of the same function.
+    // Never null. Log the text at once: later calls overwrite it.
     static const char* StrRedactIpDns(const char* a_szText);
     static const char* StrRedactUrl(const char* a_szUrl);
     static const char* StrRedactServer(const char* a_szUrl);

@@ -118,11 +118,13 @@ const char* COsString::StrRedactFilterFile(const char* a_szText)
         std::string text = a_szText;
         for (const RedactMarkers& markers : kRedactFilterFileMarkers)
             RedactBetween(text, markers, true);
-        if (text.size() >= kRedactFilterFileSize || !g_posmem)
+        if (text.size() >= kRedactFilterFileSize)
             return kRedactAll;
-        // The thread's own copy, since other threads log such texts at the same time.
-        void* const copy = g_posmem->ThreadSafeAlloc("redactfilterfile", text.size() + 1, OS_UNIT, __LINE__, OS_LOG_MEMORY);
-        return copy ? static_cast<char*>(memcpy(copy, text.c_str(), text.size() + 1)) : kRedactAll;
+        // Too large to have one per thread. With several in turn, threads that log at the same time don't meet.
+        static char s_szFilterFile[8][kRedactFilterFileSize];
+        static std::atomic<unsigned> s_next{0};
+        char* const copy = s_szFilterFile[s_next++ % std::size(s_szFilterFile)];
+        return static_cast<char*>(memcpy(copy, text.c_str(), text.size() + 1));
     } catch (const std::bad_alloc&) {
         return kRedactAll;
     }

@@ -4,9 +4,7 @@
 #include <cstring>
 #include <set>
 #include <string>
-#include <thread>
 
-#include "os/core/os_cosmem.h"
 #include "os/core/os_cosstring.h"
 
 namespace {
@@ -258,7 +256,6 @@ TEST(Text, ConsoleLines)
 TEST(Text, RedactionHidesEveryAddress)
 {
     unsetenv("ZOR_REDACT");
-    COsMem memory(OS_MEMMETHOD_GLOBALALLOC, 1);
     EXPECT_STREQ("(redacted)", COsString::StrRedactIpDns("192.168.1.20"));
     EXPECT_STREQ("localhost", COsString::StrRedactIpDns("localhost"));
     EXPECT_STREQ("ipp://(redacted}/queue", COsString::StrRedactUrl("ipp://scanner/queue"));
