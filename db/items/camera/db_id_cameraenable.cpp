@@ -1,0 +1,213 @@
+#define OS_UNIT "db_id_cameraenable"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "db/items/db_rules.h"
+#include "os/config/os_coscfg.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+constexpr EDBSTS kNoCameraLeft = 13;
+
+bool IsFrontCamera(EDBBIN bin)
+{
+    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
+}
+
+CDbDatum* CameraIn(int window, EDBBIN bin)
+{
+    CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin);
+    return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED ? camera : nullptr;
+}
+
+bool IsCameraEnabled(int window, EDBBIN bin)
+{
+    CDbDatum* const camera = CameraIn(window, bin);
+    return camera && camera->GetCurrentLong() == kDbTrue;
+}
+
+bool IsCameraEnabledAnywhere(EDBBIN bin)
+{
+    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
+        if (IsCameraEnabled(window, bin))
+            return true;
+    return false;
+}
+
+void EnableCamera(int window, EDBBIN bin, bool on)
+{
+    if (CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin))
+        camera->SetCurrentLong(on ? kDbTrue : kDbFalse);
+}
+
+// Both sides of an image are scanned where one was.
+void KeepBothSides(EDBBIN bin)
+{
+    const EDBBIN other = CDbDatum::GetBinOtherSide(bin);
+    for (int window = 0; window < DbItems()->GetWindowMax(); ++window) {
+        if (!IsCameraEnabled(window, bin) && !IsCameraEnabled(window, other))
+            continue;
+        EnableCamera(window, bin, true);
+        EnableCamera(window, other, true);
+    }
+}
+
+// The kept side takes over an image that only the other side had; then the other side goes off.
+void KeepOneSide(EDBBIN bin, bool keptsideon)
+{
+    const EDBBIN other = CDbDatum::GetBinOtherSide(bin);
+    for (int window = 0; window < DbItems()->GetWindowMax(); ++window) {
+        if (!CameraIn(window, bin) || !CameraIn(window, other) || (!IsCameraEnabled(window, bin) && !IsCameraEnabled(window, other)))
+            continue;
+        if (!keptsideon)
+            EnableCamera(window, bin, true);
+        EnableCamera(window, other, false);
+    }
+}
+
+// A folded sleeve gives one kind of image of both halves.
+void FoldSleeve()
+{
+    CDatabase* const db = DbItems();
+    CDbDatum* const formatdatum = db->FindInWindowBin(db->GetWindowBin(), DB_ID_IMAGEFORMAT);
+    const int format = formatdatum ? formatdatum->GetCurrentLong() : 0;
+    const bool bw = format == DB_ID_IMAGEFORMAT_ENUM_BW;
+    const EDBBIN front = bw ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT;
+    for (const EDBBIN bin : {front, CDbDatum::GetBinOtherSide(front)}) {
+        db->SetCurrentLongFromIdBin(DB_ID_CAMERAENABLE, bin, kDbTrue);
+        if (!bw)
+            db->SetCurrentLongFromIdBin(DB_ID_IMAGEFORMAT, bin, format);
+    }
+    const EDBBIN off = CDbDatum::GetBinSameSide(front);
+    for (const EDBBIN bin : {off, CDbDatum::GetBinOtherSide(off)})
+        db->SetCurrentLongFromIdBin(DB_ID_CAMERAENABLE, bin, kDbFalse);
+    db->SetCurrentLongFromId(DB_ID_WINDOWBIN, db->ComposeWindowBin(EDBID_WINDOW{}, front), false);
+}
+
+}  // namespace
+
+// Which cameras are on never counts as a difference between sides or images.
+int CCAMERAENABLE::Compare(long, long)
+{
+    return 0;
+}
+
+EDBSTS CCAMERAENABLE::FixDefault()
+{
+    const auto lists = [](const char* format) { return DbItems()->ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_MODEL); };
+    const bool bitonal = lists("bw");
+    const bool color = lists("rgb_24") || lists("gray_8");
+    const bool isbitonal = GetBin() == DB_BIN_BITONAL_FRONT || GetBin() == DB_BIN_BITONAL_REAR;
+    const bool own = isbitonal ? bitonal : color;
+    const bool others = isbitonal ? color : bitonal;
+    const bool missing = !own || (!IsFrontCamera(GetBin()) && !DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
+    if (missing)
+        SetAccess(DB_ACCESS_UNDEFINED);
+    if (missing || !others) {
+        Base()->SetOwnDefaultLong(missing ? kDbFalse : kDbTrue);
+        FixDefaultReset();
+    }
+    for (int window = 1; window < DbItems()->GetWindowMax(); ++window)
+        EnableCamera(window, GetBin(), false);
+    return CDbEnum::FixDefault();
+}
+
+EDBSTS CCAMERAENABLE::FixAccess()
+{
+    if (!IsFrontCamera(GetBin()))
+        DbAccessIf(this, DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CCAMERAENABLE::Validate(EDBID_WINDOW window, int value)
+{
+    const EDBSTS status = CDbEnum::Validate(window, value);
+    if (status != DB_STS_SUCCESS || window != 0)
+        return status;
+
+    const auto on = [&](EDBBIN bin) { return (bin == GetBin() ? value : DbValueInBin(DB_ID_CAMERAENABLE, bin, kDbFalse)) == kDbTrue; };
+    const bool front = on(DB_BIN_BITONAL_FRONT) || on(DB_BIN_COLOR_FRONT);
+    const bool rear = on(DB_BIN_BITONAL_REAR) || on(DB_BIN_COLOR_REAR);
+    if (!front && !rear && !DbIsProfileApplied())
+        return kNoCameraLeft;
+    const char* const rearonly = g_poscfg ? g_poscfg->Get(1001, 1045) : nullptr;  // ForceAllowRearOnly
+    if (rearonly && strtol(rearonly, nullptr, 0) != 0)
+        return DB_STS_SUCCESS;
+    const bool twosided = DbValue(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    return twosided && !(front && rear) ? kNoCameraLeft : DB_STS_SUCCESS;
+}
+
+EDBSTS CCAMERAENABLE::FixCurrent()
+{
+    CDbDatum* const modified = GetModified();
+    if (!modified || WasModified() || DbIsProfileApplied())
+        return DB_STS_SUCCESS;
+    const EDBBIN bin = GetBin();
+    const bool front = IsFrontCamera(bin);
+    const int value = modified->GetDataType() == DB_DATATYPE_LONG ? modified->GetCurrentLong() : 0;
+
+    // As they stand: a later camera's rule sees what an earlier one's changed.
+    const bool colorfront = IsCameraEnabledAnywhere(DB_BIN_COLOR_FRONT);
+    const bool bitonalfront = IsCameraEnabledAnywhere(DB_BIN_BITONAL_FRONT);
+    const bool colorrear = IsCameraEnabledAnywhere(DB_BIN_COLOR_REAR);
+    const bool bitonalrear = IsCameraEnabledAnywhere(DB_BIN_BITONAL_REAR);
+    const bool sideon = front ? colorfront || bitonalfront : colorrear || bitonalrear;
+
+    switch (modified->GetId()) {
+    case DB_ID_PAPERSOURCE:
+        if (value != DB_ID_PAPERSOURCE_ENUM_PLATEN) {
+            if (!front)
+                SetAccess(DB_ACCESS_READWRITE);
+        } else if (!front) {
+            SetCurrentLong(kDbFalse);
+            SetAccess(DB_ACCESS_DISABLED);
+        } else if (!sideon) {
+            if (colorrear)
+                EnableCamera(0, DB_BIN_COLOR_FRONT, true);
+            if (bitonalrear)
+                EnableCamera(0, DB_BIN_BITONAL_FRONT, true);
+        }
+        break;
+    case DB_ID_INPUTDOCUMENT:
+        if (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
+            if (front)
+                KeepBothSides(bin);
+        } else if (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT || value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+            if (front == (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT))
+                KeepOneSide(bin, sideon);
+        } else {
+            OsLogSerious("Unrecognized value...");
+        }
+        break;
+    case DB_ID_SLEEVEDOCUMENT:
+        switch (value) {
+        case DB_ID_SLEEVEDOCUMENT_ENUM_NONE: break;
+        case DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED:
+        case DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED:
+            if (front)
+                KeepBothSides(bin);
+            if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)
+                FoldSleeve();
+            break;
+        case DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT:
+        case DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR:
+            if (front == (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT) &&
+                DbValue(DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
+                KeepOneSide(bin, sideon);
+            break;
+        default: OsLogSerious("Unrecognized value..."); break;
+        }
+        break;
+    case DB_ID_AUTOCOLORCONTENT:
+        // The scanner chooses between the images: only the colour one is asked for.
+        if (value != 1 && (modified->GetBin() == bin || modified->GetBin() == GetBinSameSide(bin)) &&
+            (front ? bitonalfront && colorfront : bitonalrear && colorrear))
+            for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
+                EnableCamera(window, front ? DB_BIN_BITONAL_FRONT : DB_BIN_BITONAL_REAR, false);
+        break;
+    default: break;
+    }
+    return DB_STS_SUCCESS;
+}
