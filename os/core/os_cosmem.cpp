@@ -68,7 +68,7 @@ void MemTraceAlloc(const char* unit, int line, int level, const char* action, co
                    const OsMemCounters& counters, const char* name)
 {
     g_poslog->Message(unit, line, static_cast<EOSLOGFLAG>(level),
-                      "mem>>> %c%s   AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
+                      "mem>>> %c%s  AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
                       MemTypeLetter(info.type, false), action, info.address, static_cast<unsigned long long>(info.size),
                       counters.allocated, counters.freed, counters.current,
                       static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak),
@@ -90,9 +90,9 @@ COsMem::COsMem(EOSMEMMETHOD a_eosmemmethod, int a_iDelete) : m_posmemimpl(nullpt
 
 COsMem::~COsMem()
 {
+    g_posmem = nullptr;  // first, so that nobody finds it half gone
     if (m_posmemimpl && m_posmemimpl->deletable)
         OsDelete(m_posmemimpl);
-    g_posmem = nullptr;
 }
 
 // ---- Allocate ----
@@ -133,7 +133,7 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
 
     if (!info.address) {
         if (OsLogIsDebug())
-            MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+", info, OsMemCounters{}, a_szName);
+            MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+ ", info, OsMemCounters{}, a_szName);
         OsMemLogCaller(OS_LOG_SERIOUS, "mem>>> Error occurred here...");
         Dump(nullptr);
         DumpSystem("ZorMemCrash.txt");
@@ -147,7 +147,7 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
         OsMemCounters after;
         m_posmemimpl->Pass(info.size, counters, after);
         if (traced) {
-            MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+", info, counters, a_szName);
+            MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+ ", info, counters, a_szName);
             MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "-*", info, after, a_szName);
         }
         return info.address;
@@ -158,7 +158,7 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
         OsLogSerious("mem>>> memory manager failed to allocate...");
     }
     if (traced)
-        MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+", info, counters, a_szName);
+        MemTraceAlloc(a_szFile, a_iLine, a_eoslogflag, "+ ", info, counters, a_szName);
     return info.address;
 }
 
@@ -348,7 +348,8 @@ EOSSTS COsMem::SetAccess(void* a_pvMem, EOSMEMACCESS a_eosmemaccess)
         OsLogSerious("mem>>> Unrecognized memtype...%d", info.type);
         return OS_STS_FAIL;
     }
-    if (mprotect(info.address, info.size, a_eosmemaccess == OS_MEMACCESS_READONLY ? PROT_READ : PROT_READ | PROT_WRITE)) {
+    const int access = a_eosmemaccess == OS_MEMACCESS_READONLY ? PROT_READ : PROT_READ | PROT_WRITE;
+    if (mprotect(info.address, info.size, access) != 0) {
         OsLogSerious("mem>>> mprotect failed...");
         return OS_STS_FAIL;
     }
