@@ -133,7 +133,7 @@ bool OsFileMonitor::Stop()
 {
     m_stopped = true;
     if (write(m_wakewrite.Get(), "", 1) != 1)
-        errno = 0;
+        errno = 0;  // the pipe is full: it wakes the thread already
     if (!m_thread)
         return true;
     if (m_thread->GetId() == COsThread::GetThreadId() && !m_ended) {

@@ -1,5 +1,6 @@
 #include "os/files/os_cosfile.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -480,16 +481,19 @@ TEST_F(OsFile, LoadsLibrariesAndFindsProcedures)
     COsFile file;
     EXPECT_EQ(file.SharedLibraryLoad("/no/such/lib", OS_FILEOPEN_CREATE, nullptr, OS_SHAREFLAG_QUIET),
               OS_STS_FILE_NOTFOUND);
-    const fs::path libz = fs::canonical("/lib/x86_64-linux-gnu/libutil.so.1");
-    fs::copy(libz, Path("libone64.so"));
+    // A small library that lies beside the C library.
+    Dl_info libc;
+    ASSERT_NE(dladdr(reinterpret_cast<void*>(&getpid), &libc), 0);
+    fs::copy(fs::canonical(fs::path(libc.dli_fname).replace_filename("libutil.so.1")), Path("libone64.so"));
     Make("libone.so", "no library");
+    setenv("LD_LIBRARY_PATH", "/the/host's", 1);
     ASSERT_EQ(COsFile::SetCurrentDir(m_folder.c_str()), OS_STS_SUCCESS);
     EXPECT_EQ(file.SharedLibraryLoad("libone64", OS_FILEOPEN_EXISTING), OS_STS_FAIL);
     EXPECT_EQ(file.SharedLibraryLoad("libone", OS_FILEOPEN_CREATE), OS_STS_FAIL);
     EXPECT_EQ(file.SharedLibraryLoad(Path("libone").c_str(), OS_FILEOPEN_CREATE, "+64", OS_SHAREFLAG_ALTSEARCH),
               OS_STS_SUCCESS);
     EXPECT_TRUE(file.SharedLibraryInUse());
-    EXPECT_EQ(getenv("LD_LIBRARY_PATH"), nullptr);
+    EXPECT_STREQ(getenv("LD_LIBRARY_PATH"), "/the/host's");
     file.SharedLibraryFree();
     EXPECT_EQ(file.SharedLibraryGetProc("openpty"), nullptr);
     ASSERT_EQ(COsFile::SetCurrentDir("/"), OS_STS_SUCCESS);
