@@ -193,6 +193,8 @@ DbColorTableHeader* CDatabase::DeviceGetColorTableHeader() { return &m_state->co
 DbEcdoHeader* CDatabase::DeviceGetEcdoHeader() { return &m_state->ecdo; }
 DbEcdoCustomHeader* CDatabase::DeviceGetEcdoCustomHeader() { return &m_state->ecdocustom; }
 const char* CDatabase::GetInterfaceopen() { return m_state->interfaceopen; }
+DbDebug* CDatabase::GetDebug() { return &m_state->debug; }
+DbSimulate* CDatabase::GetSimulate(bool reported) { return &m_state->simulate[reported]; }
 const char* CDatabase::GetData(bool second) { return m_state->data[second].text; }
 
 EDBSTS CDatabase::SetData(const char* text, bool second)

@@ -15,9 +15,11 @@ class CDbSorter;
 class CDbStamps;
 class CDbVersion;
 struct DbDatabaseState;
+struct DbDebug;
 struct DbLookup2;
 struct DbLookup2Enum;
 struct DbMakeXml;
+struct DbSimulate;
 
 class CDatabase {
 public:
@@ -65,6 +67,8 @@ public:
     void SetEncryptionProfile(const char* profile);
     const char* GetEncryptionProfile();
     const char* GetInterfaceopen();
+    DbDebug* GetDebug();
+    DbSimulate* GetSimulate(bool reported);  // what the front end asks for, or what the scanner module offers
     DbColorTableHeader* DeviceGetColorTableHeader();
     DbEcdoHeader* DeviceGetEcdoHeader();
     DbEcdoCustomHeader* DeviceGetEcdoCustomHeader();

@@ -2,6 +2,7 @@
 // What one open database holds. Only the files of CDatabase include this.
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_simulate.h"
 
 struct DbModelText {
     char text[32];
@@ -37,6 +38,8 @@ struct DbDatabaseState {
     DbModelText wire[5];
     char encryptionprofile[2048];
     char* interfaceopen;
+    DbDebug debug;
+    DbSimulate simulate[2];  // asked for, and offered by the scanner module
     DbColorTableHeader colortables;
     DbEcdoHeader ecdo;
     DbEcdoCustomHeader ecdocustom;
