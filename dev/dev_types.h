@@ -56,12 +56,80 @@ enum EDEVZIRIVCONFIG : int32_t {
 
 enum EDEVWIAMODE : int32_t { DEV_WIAMODE_NONE = 0, DEV_WIAMODE_STI = 2 };
 
-enum EDEVDLG : int32_t;         // which dialogue of the settings program a message belongs to
-enum EDEVMSG : int32_t;         // the message
-enum EDEVBUTTONS : int32_t;
-enum EDEVEVENT : int32_t;       // what the front end is told through the driver event
-enum EDEVSTOPACTION : int32_t;  // how a running scan ends
-enum EDEVCMDTYPE : int32_t;
+// Which dialogue of the settings program a message belongs to.
+enum EDEVDLG : int32_t {
+    DEV_DLG_UNDEFINED = 0,
+    DEV_DLG_CALIBRATE = 1,
+    DEV_DLG_DIAGNOSTIC = 2,
+    DEV_DLG_FIRMWAREDOWNLOAD = 3,
+    DEV_DLG_MESSAGE = 4,
+    DEV_DLG_POWERUP = 5,
+    DEV_DLG_SCANNING = 6,
+    DEV_DLG_DEVICESELECTION = 7,
+};
+
+// What a dialogue shows.
+enum EDEVMSG : int32_t {
+    DEV_MSG_UNDEFINED = 0,
+    DEV_MSG_CANCELING = 1,
+    DEV_MSG_CALIBRATING = 2,
+    DEV_MSG_DONE = 3,           // closes the dialogue
+    DEV_MSG_CLEAR = 4,
+    DEV_MSG_DEVICEONLINE = 5,
+    DEV_MSG_DEVICEOFFLINE = 6,
+    DEV_MSG_DOWNLOADING = 7,
+    DEV_MSG_FAILED = 8,
+    DEV_MSG_INFORMATION = 9,
+    DEV_MSG_MULTIFEED = 11,
+    DEV_MSG_NOPAPER = 12,
+    DEV_MSG_PAPERJAM = 13,
+    DEV_MSG_SCANNING = 15,
+    DEV_MSG_PROGRESS = 16,      // number: milliseconds
+    DEV_MSG_SUCCESS = 17,
+    DEV_MSG_WAITFORPAPER = 18,  // number: seconds
+    DEV_MSG_LAMPSWARMING = 19,  // number: seconds
+    DEV_MSG_WARNING = 20,
+    DEV_MSG_ERROR = 21,
+    DEV_MSG_TESTING = 35,
+};
+
+enum EDEVBUTTONS : int32_t {
+    DEV_BUTTONS_NONE = 0,
+    DEV_BUTTONS_OK = 1,
+    DEV_BUTTONS_OKCANCEL = 3,
+    DEV_BUTTONS_YESNO = 4,
+};
+
+// What the front end is told through the driver event.
+enum EDEVEVENT : int32_t {
+    DEV_EVENT_UNDEFINED = 0,
+    DEV_EVENT_DEVICEBUTTON = 1,
+    DEV_EVENT_DEVICEOFFLINE = 2,
+    DEV_EVENT_DEVICEONLINE = 3,
+    DEV_EVENT_IMAGEAVAILABLE = 4,
+    DEV_EVENT_LAMPSWARMING = 5,
+    DEV_EVENT_MULTIFEED = 6,
+    DEV_EVENT_OPENCOMPLETE = 7,
+    DEV_EVENT_PAPERJAM = 8,
+    DEV_EVENT_UIBUTTON = 9,
+    DEV_EVENT_IDMODIFIED = 10,
+    DEV_EVENT_PNPCHANGE = 11,
+    DEV_EVENT_LAST = 12,
+};
+
+// How a running scan ends.
+enum EDEVSTOPACTION : int32_t {
+    DEV_STOPACTION_STOPFEEDING = 1,   // images that are on their way still come
+    DEV_STOPACTION_CANCEL = 2,
+    DEV_STOPACTION_DISCONNECTED = 3,
+};
+
+enum EDEVCMDTYPE : int32_t { DEV_CMDTYPE_SET = 0, DEV_CMDTYPE_GET = 1 };
+
+// The slots of the scanner's modules are those of EDBID_FIRMWARE; some operations also take none or both.
+inline constexpr EDBID_FIRMWARE kDevNoModule = static_cast<EDBID_FIRMWARE>(0);
+inline constexpr EDBID_FIRMWARE kDevBothModules = static_cast<EDBID_FIRMWARE>(3);
+inline constexpr int kDevModuleSlots = 4;
 
 using DevMessageProc = void (*)(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);
 using DevCallback = EOSSTS (*)(void* data);
