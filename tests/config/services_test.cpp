@@ -4,6 +4,7 @@
 #include <csignal>
 #include <filesystem>
 #include <map>
+#include <sstream>
 #include <set>
 
 #include <dlfcn.h>
@@ -36,8 +37,6 @@ std::set<std::string> RunFolders(const OsTestInstallation& installation)
             found.insert(entry.path());
     return found;
 }
-
-}  // namespace
 
 // What a scanning application lives through: it loads a library of the suite, uses it, unloads it, and does so again.
 TEST(Services, LibraryInProgramKeepsToItself)
@@ -91,27 +90,72 @@ TEST(Services, LibraryInProgramKeepsToItself)
     EXPECT_EQ(std::count_if(child.begin(), child.end(), [](const OsTestLogLine& line) { return line.unit == "child"; }), kLines);
 }
 
-// A plain application knows nothing of the suite: no services of its own, no variables.
+// The driver in an application that knows nothing of the suite: no services of its own, no variables.
+class ServicesDriver {
+public:
+    explicit ServicesDriver(const OsTestInstallation& installation) : m_path(installation.Opt("/zor_pilvo/lib/driver.so"))
+    {
+        m_driver = dlopen(m_path.c_str(), RTLD_LAZY | RTLD_LOCAL);
+        EXPECT_TRUE(m_driver) << dlerror();
+        Call<void(const char*, bool)>("OsServicesProcessInterfaceOpen")(
+            "<task><interfaceopen><logging>on</logging></interfaceopen></task>", false);
+        Call<void(const char*, int)>("OsServicesStart")(nullptr, 0);
+    }
+    ~ServicesDriver()
+    {
+        Call<void()>("OsServicesStop")();
+        dlclose(m_driver);
+        EXPECT_FALSE(dlopen(m_path.c_str(), RTLD_NOW | RTLD_NOLOAD)) << "the driver stays loaded";
+    }
+    COsCfg* Configuration() { return *static_cast<COsCfg**>(dlsym(m_driver, "g_poscfg")); }
+
+private:
+    template <class Function>
+    Function* Call(const char* name)
+    {
+        return reinterpret_cast<Function*>(dlsym(m_driver, name));
+    }
+
+    std::string m_path;
+    void* m_driver;
+};
+
 TEST(Services, DriverOpensAgainAfterUnloading)
 {
     OsTestInstallation installation;
     installation.AddModel();
-    const std::string path = installation.Opt("/zor_pilvo/lib/driver.so");
     for (int round = 0; round < 2; ++round) {
-        void* const driver = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
-        ASSERT_TRUE(driver) << dlerror();
-        const auto open = reinterpret_cast<void (*)(const char*, bool)>(dlsym(driver, "OsServicesProcessInterfaceOpen"));
-        const auto start = reinterpret_cast<void (*)(const char*, int)>(dlsym(driver, "OsServicesStart"));
-        const auto stop = reinterpret_cast<void (*)()>(dlsym(driver, "OsServicesStop"));
-        ASSERT_TRUE(open && start && stop);
-        open("<task><interfaceopen><logging>on</logging></interfaceopen></task>", false);
-        start(nullptr, 0);
-        EXPECT_TRUE(*static_cast<COsCfg**>(dlsym(driver, "g_poscfg")));
+        ServicesDriver driver(installation);
+        EXPECT_TRUE(driver.Configuration());
         EXPECT_FALSE(g_poscfg);
-        stop();
-        dlclose(driver);
-        EXPECT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
     }
     EXPECT_TRUE(installation.IsLogged("### OsServicesStop..."));
     EXPECT_EQ(ServicesVariables(), std::set<std::string>());
 }
+
+// Every path kind, folder setting and folder of an installed driver, as its report tells them. The expected lines stand
+// in driver_report.txt, with <opt>, <var> and <run> for the places that differ.
+TEST(Services, DriverKnowsItsPlaces)
+{
+    OsTestInstallation installation;
+    installation.AddModel();
+    setenv("HOME", "/nowhere/home", 1);
+    unsetenv("TMPDIR");
+    { ServicesDriver driver(installation); }
+
+    ASSERT_EQ(RunFolders(installation).size(), 1u);
+    const std::string run = *RunFolders(installation).begin();
+    const std::string report = OsTestInstallation::Read(run + "/driver/zoroscfg_zor_pilvo.txt");
+    std::istringstream expected(OsTestInstallation::Read(SUITE_SOURCE_DIR "/tests/config/driver_report.txt"));
+    size_t at = 0;
+    for (std::string line; std::getline(expected, line);) {
+        for (const auto& [name, place] : {std::pair("<opt>", installation.Opt()), {"<var>", installation.Var()}, {"<run>", run}})
+            for (size_t found = line.find(name); found != std::string::npos; found = line.find(name))
+                line.replace(found, strlen(name), place);
+        const size_t found = report.find("\n" + line + "\r\n", at);
+        EXPECT_NE(found, std::string::npos) << line;
+        at = found == std::string::npos ? at : found + line.size();
+    }
+}
+
+}  // namespace
