@@ -49,6 +49,33 @@ std::vector<std::string> LogSplitFilter(const std::string& filter)
     return tokens;
 }
 
+void LogSetFilter(LogSettings& settings, const std::string& filter)
+{
+    settings.only.clear();
+    settings.except.clear();
+    for (const std::string& token : LogSplitFilter(filter)) {
+        if (token[0] != '~')
+            settings.only.push_back(token);
+        else if (token.size() > 1)
+            settings.except.push_back(token.substr(1));
+    }
+}
+
+// A developer's own folder takes the log, with a new file for each start.
+void LogUseDebugFolder(LogSettings& settings)
+{
+    const char* const folder = getenv("ZOR_DEBUGDIR");
+    if (!folder || !*folder || settings.path.empty())
+        return;
+    const LogQuiet quiet;
+    OsTimeRecord now{};
+    char time[32] = "";
+    COsTime::GetLocalTime(&now);
+    COsTime::GetStringTime(&now, time, sizeof time);
+    COsFile::Create(folder);
+    settings.path = std::string(folder) + "/" + time + ".log";
+}
+
 }  // namespace
 
 LogQuiet::LogQuiet() : m_before(std::exchange(t_lHopeless, 1)) {}
@@ -120,11 +147,23 @@ void COsLogImpl::TakeFlags(int mask)
     m_mask = mask;
 }
 
-void COsLogImpl::Publish(LogSettings settings, LogHeader header)
+const LogTarget& COsLogImpl::Publish(LogSettings settings, LogHeader header)
 {
     const std::lock_guard whole(m_publish);
     m_targets.push_back(std::make_unique<const LogTarget>(std::move(settings), header));
     m_target.store(m_targets.back().get(), std::memory_order_release);
+    return *m_targets.back();
+}
+
+void COsLogImpl::StartCollector(const std::string& path)
+{
+    if (m_collector || path.empty())
+        return;
+    const bool spawned = strcasecmp(COsCfg::SysConstGetValue("LogCollector", "disabled"), "enabled") == 0;
+    m_collector = std::make_unique<COsLogCollector>(spawned ? LOGCOLLECTORMODE_CLIENT : LOGCOLLECTORMODE_CENTRALCLIENT,
+                                                    path.c_str());
+    if (m_collector->Start(path.c_str(), true) != OS_STS_SUCCESS)
+        m_collector.reset();
 }
 
 void COsLogImpl::Setup(const char* logpath, int mask, const char* filter, unsigned char* state)
@@ -155,37 +194,15 @@ void COsLogImpl::Setup(const char* logpath, int mask, const char* filter, unsign
         m_filter = settings.filter;
     }
     std::transform(m_filter.begin(), m_filter.end(), m_filter.begin(), tolower);
-    settings.only.clear();
-    settings.except.clear();
-    for (const std::string& token : LogSplitFilter(m_filter)) {
-        if (token[0] != '~')
-            settings.only.push_back(token);
-        else if (token.size() > 1)
-            settings.except.push_back(token.substr(1));
-    }
+    LogSetFilter(settings, m_filter);
 
     settings.mask = mask;
     TakeFlags(mask & ~kLogMaskPreserve);
     if (mask & kLogMaskPreserve)
         m_preserve = true;
 
-    if (!m_collector && !settings.path.empty()) {
-        const bool spawned = strcasecmp(COsCfg::SysConstGetValue("LogCollector", "disabled"), "enabled") == 0;
-        m_collector = std::make_unique<COsLogCollector>(
-            spawned ? LOGCOLLECTORMODE_CLIENT : LOGCOLLECTORMODE_CENTRALCLIENT, settings.path.c_str());
-        if (m_collector->Start(settings.path.c_str(), true) != OS_STS_SUCCESS)
-            m_collector.reset();
-    }
-
-    if (const char* const folder = getenv("ZOR_DEBUGDIR"); folder && *folder && !settings.path.empty()) {
-        const LogQuiet quiet;
-        OsTimeRecord now{};
-        char time[32] = "";
-        COsTime::GetLocalTime(&now);
-        COsTime::GetStringTime(&now, time, sizeof time);
-        COsFile::Create(folder);
-        settings.path = std::string(folder) + "/" + time + ".log";
-    }
+    StartCollector(settings.path);
+    LogUseDebugFolder(settings);
     if (state)
         m_state = state;
     if (header == kLogHeaderPending) {

@@ -9,6 +9,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_coslog.h"
+#include "os/core/os_coslogimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
@@ -207,6 +208,16 @@ void LogRoamingMove::Everything() const
 
 }  // namespace
 
+void LogMoveRoaming(const std::string& local, const std::string& roaming, const char* model, bool overwrite,
+                    bool removeroaming)
+{
+    const LogRoamingMove move(local, roaming, overwrite, removeroaming);
+    if (model && *model)
+        move.Model(model);
+    else
+        move.Everything();
+}
+
 void COsLog::DeleteLogFolders(const char* a_szRoot, int a_iHours)
 {
     OsFileInfo root{};
@@ -226,6 +237,7 @@ void COsLog::CopyRoamingToLocal(const char* a_szModelFolder, bool a_blOverwrite,
         OsLogDebug("CopyRoamingToLocal: skipped, because not local or not using user's folders...");
         return;
     }
+    // While the paths know no folders of single users, all of these are one, and the call ends here.
     const std::string local = LogBrandFolder(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCAL);
     const std::string roaming = LogBrandFolder(OS_PATH_WRITEABLE_FOLDER_BRAND_ROAMING);
     const auto same = [](const std::string& a, const std::string& b) { return strcasecmp(a.c_str(), b.c_str()) == 0; };
@@ -241,9 +253,5 @@ void COsLog::CopyRoamingToLocal(const char* a_szModelFolder, bool a_blOverwrite,
         OsLogDebug("CopyRoamingToLocal: skipped, because roaming is the active folder...");
         return;
     }
-    const LogRoamingMove move(local, roaming, a_blOverwrite, a_blRemoveRoaming);
-    if (a_szModelFolder && *a_szModelFolder)
-        move.Model(a_szModelFolder);
-    else
-        move.Everything();
+    LogMoveRoaming(local, roaming, a_szModelFolder, a_blOverwrite, a_blRemoveRoaming);
 }

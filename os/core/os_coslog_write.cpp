@@ -324,16 +324,13 @@ int COsLogImpl::Open(const LogTarget*& target)
 
 const LogTarget& COsLogImpl::UseLastResort()
 {
-    const std::lock_guard whole(m_publish);
+    const std::lock_guard whole(m_fallBack);
     const LogTarget& former = Target();
     if (former.path == kLogLastResort)
         return former;
     LogSettings settings = former;
     settings.path = kLogLastResort;
-    const LogHeader header = former.header == kLogHeaderPending ? kLogHeaderPending : kLogHeaderWritten;
-    m_targets.push_back(std::make_unique<const LogTarget>(std::move(settings), header));
-    m_target.store(m_targets.back().get(), std::memory_order_release);
-    return *m_targets.back();
+    return Publish(std::move(settings), former.header == kLogHeaderPending ? kLogHeaderPending : kLogHeaderWritten);
 }
 
 // Only one thread empties the file and writes the header; the others wait for it, since their lines would be lost.

@@ -52,6 +52,10 @@ struct LogSettings {
 // Fills in the user and the facts. It asks the configuration and reads files: for Setup only.
 void LogGatherFacts(LogSettings& settings);
 
+// The work of CopyRoamingToLocal between two brand folders.
+void LogMoveRoaming(const std::string& local, const std::string& roaming, const char* model, bool overwrite,
+                    bool removeroaming);
+
 enum LogHeader : int { kLogHeaderWritten, kLogHeaderPending, kLogHeaderBeingWritten };
 
 // Settings never change once they are in use: new ones take their place while others still write with the old.
@@ -107,7 +111,8 @@ public:
 private:
     // os_coslog.cpp
     void TakeFlags(int mask);
-    void Publish(LogSettings settings, LogHeader header);
+    const LogTarget& Publish(LogSettings settings, LogHeader header);
+    void StartCollector(const std::string& path);
 
     // os_coslog_write.cpp
     bool Passes(int level) const;
@@ -134,11 +139,12 @@ private:
     std::string m_filter;
     std::unique_ptr<COsLogCollector> m_collector;
 
-    std::mutex m_publish;   // held for an instant only
+    std::mutex m_fallBack;  // held for an instant only, as the next two
+    std::mutex m_publish;
     std::vector<std::unique_ptr<const LogTarget>> m_targets;  // old ones stay until the end
     std::atomic<const LogTarget*> m_target{nullptr};
 
-    std::mutex m_claim;     // taken to claim or clean slots only
+    std::mutex m_claim;
     std::array<LogSlot, 64> m_slots;
 };
 

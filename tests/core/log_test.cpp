@@ -20,6 +20,8 @@
 #include <thread>
 #include <vector>
 
+#include "os/config/os_coscfg.h"
+#include "os/core/os_coslogimpl.h"
 #include "os/core/os_cosmem.h"
 #include "os/core/os_habits.h"
 #include "tests/support/common/installation.h"
@@ -238,6 +240,32 @@ TEST_F(LogTest, RemovesOldRunFoldersThatNobodyUses)
     EXPECT_FALSE(std::filesystem::exists(root + "/deeper/log.202001010000"));
     EXPECT_TRUE(std::filesystem::exists(root + "/other/a.log"));
     EXPECT_TRUE(std::filesystem::exists(root + "/log.own/a.log"));
+}
+
+TEST_F(LogTest, MovesAModelsRoamingData)
+{
+    const std::string local = m_installation.Var();
+    const std::string roaming = local + "/roaming";
+    const auto read = [&](const std::string& file) { return OsTestInstallation::Read(file); };
+    OsTestInstallation::Write(roaming + "/zor_pilvo/sub/profile", "roaming");
+    OsTestInstallation::Write(roaming + "/zor_pilvo/kept", "roaming");
+    OsTestInstallation::Write(local + "/zor_pilvo/kept", "local");
+    OsTestInstallation::Write(roaming + "/tarnix/history", "roaming");
+    char buttons[512];
+    COsCfg::GetPath(buttons, sizeof buttons, OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_BUTTONS, "XMODELDIRX", "zor_pilvo");
+    OsTestInstallation::Write(roaming + std::string(buttons).substr(local.size()), "roaming");
+
+    LogMoveRoaming(local, roaming, "zor_pilvo", false, false);
+    EXPECT_EQ(read(local + "/zor_pilvo/sub/profile"), "roaming");
+    EXPECT_EQ(read(local + "/zor_pilvo/kept"), "local");
+    EXPECT_EQ(read(local + "/tarnix/history"), "roaming");
+    EXPECT_EQ(read(buttons), "roaming");
+    LogMoveRoaming(local, roaming, "zor_pilvo", true, false);
+    EXPECT_EQ(read(local + "/zor_pilvo/kept"), "roaming");
+
+    LogMoveRoaming(local, roaming, "zor_pilvo", false, true);
+    EXPECT_FALSE(std::filesystem::exists(roaming));
+    EXPECT_EQ(read(local + "/zor_pilvo/sub/profile"), "roaming");
 }
 
 }  // namespace
