@@ -1,0 +1,441 @@
+#pragma once
+// The device object behind CDev, and the one record in which all of its files keep their state. Each group of fields
+// belongs to one subject; the file of that subject says more.
+
+#include <atomic>
+
+#include "db/sorting/db_cdbsorter.h"
+#include "dev/dev_types.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_cossync.h"
+#include "os/core/os_costhread.h"
+#include "os/core/os_costime.h"
+
+class CDatabase;
+class CDev;
+class CDevData;
+class CDevDevice;
+class CDevImageEnd;
+class CDevPrimary;
+class CDevSecondary;
+class CDevZiriv;
+class CDriver;
+class CImgQueue;
+class COsImage;
+class COsSocket;
+class COsUsb;
+class COsXmlTask;
+struct DeviceLog;
+struct ProcessImageData;
+
+inline constexpr int kDevEventSlots = 32;
+inline constexpr int kDevImageQueueSlots = 96;
+inline constexpr int kDevUserInputQueueSlots = 8;
+
+// A text that one thread at a time rewrites while others may still be reading the former one.
+template <size_t Size>
+class DevSharedText {
+public:
+    // A text that doesn't fit leaves the former one.
+    void Set(const char* text)
+    {
+        const unsigned next = (m_shown.load(std::memory_order_relaxed) + 1) % kTexts;
+        if (COsString::SStrCpy(m_texts[next], Size, text))
+            m_shown.store(next, std::memory_order_release);
+    }
+    const char* Get() const { return m_texts[m_shown.load(std::memory_order_acquire)]; }
+
+private:
+    static constexpr unsigned kTexts = 4;
+    char m_texts[kTexts][Size] = {};
+    std::atomic<unsigned> m_shown{0};
+};
+
+// One queued driver event. Kind 0: the slot is empty.
+struct DevEventSlot {
+    EDEVEVENT kind;
+    char name[32];  // "adf" or "flatbed" for buttons
+    char text[4096];
+};
+
+// Driver events. The slots are packed at the front, oldest first, under one lock for all device objects.
+struct DevEvents {
+    DevEventSlot slots[kDevEventSlots] = {};
+    char name[512] = {};                           // of the event object that the front end waits for
+    COsSync* event = nullptr;
+    std::atomic<bool> skipsending{false};
+    std::atomic<bool> allowimageavailable{false};
+    std::atomic<bool> imageavailablenotified{false};  // in this scan
+};
+
+struct DevCalibration {
+    std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};
+    std::atomic<bool> ended{false};                // calibrateend has been sent
+    std::atomic<long long> lampready{0};           // seconds since 1970
+    COsThread* thread = nullptr;
+};
+
+struct DevDiagnostic {
+    int nesting = 0;
+    COsThread* thread = nullptr;
+};
+
+// Which images of one camera count as blank. Modes: 1 by size, 2 none, 3 by content.
+struct DevBlankPage {
+    int size = 0;
+    int content = 0;
+    int mode = 0;
+};
+
+// Where an image stands in the session. One set counts what the scanner delivers, one what image processing does.
+struct DevCounters {
+    int image = 1;      // number of the next image
+    int page = 1;
+    int pageimage = 1;  // number of the next image of its page
+    int pageside = 0;
+};
+
+struct DevStatistics {
+    int lastimage = 0;
+    std::atomic<int> delivered{0};     // since the scan began
+    int remaining = 0;
+    int seconds = 0;
+    long long start = 0;               // seconds since 1970; 0: not started
+    long long bytes = 0;
+    long long bytespersecond = 0;
+    unsigned long long smallest = 0;   // 0: none yet
+    unsigned long long largest = 0;
+    long long average = 0;
+    DevSharedText<512> page;
+    DevSharedText<512> sheet;
+};
+
+struct DevScan {
+    // Both exist from scan begin to scan end. Use and take them under the lock.
+    COsThread* thread = nullptr;
+    COsSync* event = nullptr;
+    OsSpinWord threadlock = nullptr;
+
+    std::atomic<bool> threadstarted{false};
+    std::atomic<bool> finalqueued{false};          // the scan thread has queued its last status
+    std::atomic<bool> stoprequested{false};
+    std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
+    CDevPrimary* primary = nullptr;
+    CDevSecondary* secondary = nullptr;
+
+    // Chosen by the scan begin
+    std::atomic<int> imagecachesize{1};
+    int papersource = 0;                           // 3 flatbed, 2 feeder, else the setting's value
+    int useendofsheet = 0;
+    bool togglepatch = false;
+    bool paperondemand = false;
+    std::atomic<bool> paperondemandwait{false};
+    DevBlankPage blankpage[kDbBins];               // by bin, 2 to 5
+    const char* labelsheet = nullptr;
+    const char* labelpage = nullptr;
+    const char* labelfront = nullptr;
+    const char* labelrear = nullptr;
+
+    // Marks of the scan in progress
+    std::atomic<bool> imagequeued{false};
+    std::atomic<bool> sheetimage{false};           // an image of this sheet was queued
+    std::atomic<bool> sheetparked{false};          // a discarded blank image lies in the parking position
+    std::atomic<bool> blankdiscarded{false};
+    std::atomic<bool> adftoflatbed{false};         // the feeder had nothing: the flatbed's turn comes next
+
+    // Copies of the images for the application
+    bool imagestoapp = false;
+    char imagestoappfolder[512] = {};
+    COsImage* image = nullptr;
+
+    std::atomic<int> imagesremaining{0};           // -1: the settings give no number
+    std::atomic<int> feederloaded{1};              // 2 paper, 1 none
+    std::atomic<int> printerindex{0};
+    DevCounters device;
+    DevCounters ziriv;
+    DevStatistics statistics;
+
+    DevCallback firstimage = nullptr;
+    void* firstimageuser = nullptr;
+    std::atomic<DevCallback> imageavailable{nullptr};
+    std::atomic<void*> imageavailableuser{nullptr};
+};
+
+// The log package that is being written.
+struct DevSaveLog {
+    COsThread* thread = nullptr;
+    std::atomic<int> state{0};
+    std::atomic<bool> cancel{false};
+    std::atomic<unsigned long long> bytesdone{0};
+    std::atomic<unsigned long long> bytestotal{0};
+    char file[512] = {};
+    char text[4096] = {};
+    bool saveimages = false;
+};
+
+struct DevImplPod {
+    // Given to the constructor; not owned.
+    CDatabase* database = nullptr;
+    CDev* dev = nullptr;
+    CDriver* driver = nullptr;                     // null for a device object without a session
+    DevCallback statuscallback = nullptr;          // the session's: an empty feeder hands over to the flatbed
+
+    // Made by the interface open, null before it and after one without modules.
+    CDevDevice* devdevice = nullptr;
+    CDevZiriv* zirivactive[kDevModuleSlots] = {};        // one of the two below: the one in use
+    CDevZiriv* ziriv[kDevModuleSlots] = {};
+    CDevZiriv* zirivdrvlet[kDevModuleSlots] = {};
+    CImgQueue* imgqueue = nullptr;
+    CImgQueue* userinputqueue = nullptr;           // messages for the scanner's module, sent by the scan thread
+    CDevImageEnd* devimageend = nullptr;
+    COsXmlTask* inquirytask = nullptr;             // holds the report inquiry
+    COsUsb* usb = nullptr;                         // registers a flatbed without modules
+
+    EDEVDRIVER drivertype = DEV_DRIVER_APPLICATION;
+    // What the interface open loaded (0 none, 3 all), then the slot of the latest scan.
+    std::atomic<EDBID_FIRMWARE> firmwarecurrent{kDevNoModule};
+    EDBID_FIRMWARE firmwaresetup = kDevNoModule;   // of the set-up exchange under way
+    bool flatbedsessionbegun = false;
+    std::atomic<bool> updatemeters{false};
+    std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // of the latest value callback
+    DevSharedText<512> lasterror;
+
+    std::atomic<DevMessageProc> messageproc{nullptr};
+    std::atomic<DevCallback> pnpchange{nullptr};
+    std::atomic<void*> pnpchangeuser{nullptr};
+
+    // The device's data files, and the thread of their bridge.
+    CDevData* devdata = nullptr;
+    bool devdataborrowed = false;
+    CDevData** devdataout = nullptr;
+    COsThread* devdatathread = nullptr;
+    COsSocket* devdatasocket = nullptr;
+
+    DevEvents events;
+    DevCalibration calibration;
+    DevDiagnostic diagnostic;
+    DevScan scan;
+    DevSaveLog savelog;
+};
+
+class CDevImpl {
+public:
+    CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,
+             CDevData** dataout);
+    ~CDevImpl();
+    CDevImpl(const CDevImpl&) = delete;
+    CDevImpl& operator=(const CDevImpl&) = delete;
+
+    // ---- Opening: dev_cdevimpl_open.cpp, dev_cdevimpl_session.cpp ----
+
+    EDEVSTS InterfaceOpen(EDEVDRIVER driver, CDev* dev);
+    void InterfaceClose();
+    EDEVSTS ConfigureDevZiriv(EDBID_FIRMWARE firmware);
+    // The image-processing host that serves a role for a slot; may be null.
+    CDevZiriv* UseZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware);
+    EDEVSTS ZirivInterfaceOpen();
+
+    EDEVSTS SessionBegin(DevMessageProc messageproc, bool calledback, COsThread* thread);
+    EDEVSTS ZirivSessionBegin();
+    EDEVSTS CompleteOpen(bool calledback);
+    static EOSSTS CompleteOpenCallback(void* devimpl);
+    void MessageRelay(EDBID_FIRMWARE firmware);
+    void SessionBounce();
+    void NotifyDeviceStatusDeviceOnline(EDBID_FIRMWARE firmware, bool online);
+    void NotifyDeviceStatusDeviceOnline(bool online);
+    EDEVSTS RegisterCallback(EDBID_FIRMWARE firmware, const char* name, DevCallback callback, void* user);
+
+    // ---- Small things: dev_cdevimpl.cpp ----
+
+    static const char* GetLexiconStatus(EDEVSTS status);
+    int GetDeviceStatus();
+    EDEVSTS GetDeviceStatusCallback();
+    void SetDeviceStatusCallback(EDEVSTS status);
+    void SetLastErrorText(const char* text);
+    const char* GetLastErrorText();
+    bool SetUpdateMeters(bool update);
+    void AllowNotifyImageAvailable(bool allow);
+    void MessageProc(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);
+    EOSSTS RegisterPnpchangeProc(DevCallback callback, void* user);
+    void PnpChange(const char* text);
+    EOSSTS UnpackScanHistory(const char* file, const char* out, OsTimeRecord* since);
+    EDEVSTS SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* text);
+    EDEVSTS SetOcpButtons(const char* text);
+    EDEVSTS Sortappconfig(const char* text);
+    int GetOcpButton();
+    bool IsFlatbedInstalled();  // its module is loaded, or will be
+
+    // ---- The scanner's locks and its settings: dev_cdevimpl_resource.cpp, dev_cdevimpl_setup.cpp ----
+
+    EDEVSTS ResourceLock(bool flatbedonly);
+    void ResourceUnlock(bool flatbedonly);
+    void ResourceRemainLocked(bool remain);
+    EDEVSTS ResourceBegin(bool keeplocked);
+    void ResourceEnd();
+    EDEVSTS SetupBegin(bool setupscan);
+    void SetupEnd(bool cancel);
+    EDEVSTS SetAttributes(bool settingsonly, bool flatbed);
+    // Send the database's settings task to the slot that the current settings scan from.
+    const char* ScannerEntry();
+    const char* ZuvOrare();
+    static EOSSTS ScannerEntryCallbackFriend(void* devimpl);
+    static EOSSTS ZuvOrareCallbackFriend(void* devimpl);
+
+    // ---- Driver events: dev_cdevimpl_event.cpp ----
+
+    EOSSTS SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWARE firmware, const char* name);
+    EDEVSTS GetDriverEvent(COsXmlTask* task);
+    const char* GetDriverEventName();
+    void SkipSendingEvent(bool skip);
+    // Called by the scanner's modules with a document.
+    static EOSSTS CallBackButtonEventAdf(void* document);
+    static EOSSTS CallBackButtonEventFlatbed(void* document);
+    static EOSSTS CallBackImageAvailable(void* document);
+
+    // ---- Report inquiry and dropout colours: dev_cdevimpl_inquiry.cpp, dev_cdevimpl_ecdo.cpp ----
+
+    void CreateReportInquiry();
+    int AddReportInquiryEnum(EDBCONFIGTARGET target, const char* name, const char* id);
+    const char* GetReportInquiry();
+    EDEVSTS GetEcdo();
+    EDEVSTS ParseEcdo(const char* reply, DbEcdoHeader* list, DbEcdoCustomHeader* customlist);
+    static bool ItemExistsInEcdoList(const char* name, const DbEcdoHeader* list);
+    static bool ItemExistsInEcdoCustomList(const char* name, const DbEcdoCustomHeader* list);
+    EDEVSTS EcdoCustomBegin();
+    EDEVSTS EcdoCustomEnd();
+
+    // ---- Scan: dev_cdevimpl_scan*.cpp ----
+
+    EDEVSTS ScanBegin();
+    EDEVSTS ScanRequestStop(EDEVSTOPACTION action);
+    void ScanEnd();
+    EOSSTS ScanThreadSetCommand(EOSTHREADCMD command);
+    void ScanThreadSetEvent(bool scaneventtoo);
+    static void* OsThreadProcScanThread(void* thread);
+    void ScanThread();
+    bool DiscardBlankImage(const char* report);
+    EDEVSTS EjectParkedSheet();
+
+    // Counters and statistics
+    int DeviceGetImageCount();
+    void DeviceSetImageCount(int count);
+    int DeviceGetPageCount();
+    void DeviceSetPageCount(int count);
+    int DeviceGetPageImageCount();
+    void DeviceSetPageImageCount(int count);
+    int DeviceGetPageSideCount();
+    void DeviceSetPageSideCount(int count);
+    int ZirivGetImageCount();
+    void ZirivSetImageCount(int count);
+    int ZirivGetPageCount();
+    void ZirivSetPageCount(int count);
+    int ZirivGetPageImageCount();
+    void ZirivSetPageImageCount(int count);
+    int ZirivGetPageSideCount();
+    void ZirivSetPageSideCount(int count);
+    int GetPrinterIndex();
+    void SetPrinterIndex(int index);
+    void SetPrinterIndex();  // into the database
+    void SetStampCount(int count);
+    int ImageCountCalculate();
+    int ScanImageCountRemaining();
+    int ScanGetOutputImageCount();
+    void StatisticsStart();
+    void StatisticsUpdate(const char* report, int imagecount, int sidecount, int pagecount);
+    void ScanStatisticsReset();
+    int ScanStatisticsGetImageCountFromZero();
+    const char* ScanStatisticsGetPageCount();
+    const char* ScanStatisticsGetSheetCount();
+    bool ScanIsDiscardBlankImage();
+    bool ScanIsScanning();
+    void ScanRegisterFirstImageCallback(DevCallback callback, void* user);
+    void ScanRegisterImageAvailableCallback(DevCallback callback, void* user);
+    void ScanThreadImageAvailable();
+    int ScanGetCurrentFeederLoaded();  // 2 paper, 1 none
+    int ScanIsFeederLoaded(bool force);
+
+    // Output
+    EDEVSTS GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount);
+    EDEVSTS ImageEnd(const char* text, bool internal);
+    void SaveImage(const char* report);
+    EDEVSTS UserInput(const char* text);
+    EDEVSTS ImageQueuePush(bool push, EDEVSTS status, const char* text);
+    static int GetCacheFromFilename(const char* filename);  // 1 scanner module, 2 image processing, 3 drvlet, 0 none
+
+    // Image processing on threads of its own
+    EDEVSTS ProcessImageInit();
+    EDEVSTS ProcessImagePrimary(COsThread* scanthread, ProcessImageData* item, bool chained);
+    EDEVSTS ProcessImageSecondary(COsThread* scanthread, ProcessImageData* item);
+    void ProcessImageCleanup();
+
+    // ---- Values that live in the scanner ----
+
+    EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
+    EDEVSTS ClearMeters();
+    EDEVSTS GetCartridgeDetected();
+    EDEVSTS SetSortingFeature(EDB_SORTER_FEATURE feature, const char* text);
+    EDEVSTS SetConsumableMeter(const char* text);
+    EDEVSTS ResetConsumableMeter(const char* text);
+    EDEVSTS GetConsumableMeters(char** text);
+
+    // Called by the database before such a value is read and after it was set.
+    using ValueCallback = EOSSTS(DbCallbackBlock*);
+    static ValueCallback CallBackBackgroundFront, CallBackBackgroundRear, CallBackElevator, CallBackCoolingFan,
+        CallBackFeederClutch, CallBackFrontLamps, CallBackRearLamps, CallBackRearExit, CallBackTransportMotor,
+        CallBackTray, CallBackFlatbed;
+    static ValueCallback CallBackEnergyStar, CallBackPowerOffTimeout, CallBackPowerOffTimeoutEnabled,
+        CallBackFeederLoaded, CallBackTimeDate, CallBackTimeDateUtc, CallBackSetDeviceOnline, CallBackEcdo,
+        CallBackPaperSource, CallBackSetSerialNumber, CallBackGetSerialNumber, CallBackGetImageAddressScanner;
+    static ValueCallback CallBackGetMagnificationFrontX, CallBackSetMagnificationFrontX, CallBackGetMagnificationFrontY,
+        CallBackSetMagnificationFrontY, CallBackGetMagnificationRearX, CallBackSetMagnificationRearX,
+        CallBackGetMagnificationRearY, CallBackSetMagnificationRearY;
+    static ValueCallback CallBackGetMeterLampFront, CallBackSetMeterLampFront, CallBackGetMeterLampRear,
+        CallBackSetMeterLampRear, CallBackGetMeterPageCount, CallBackSetMeterPageCount, CallBackGetMeterPower,
+        CallBackSetMeterPower, CallBackGetMeterTransport, CallBackSetMeterTransport, CallBackGetMeterTray,
+        CallBackSetMeterTray, CallBackGetMeterFirstScan, CallBackSetMeterFirstScan, CallBackGetMeterRearExit,
+        CallBackSetMeterRearExit;
+    static ValueCallback CallBackSetIndexingDocument, CallBackGetIndexingDocument, CallBackSetIndexingSheet,
+        CallBackGetIndexingSheet;
+
+    // ---- Calibration and diagnostics ----
+
+    EDEVSTS CalibrateBegin();
+    EDEVSTS CalibrateRun();
+    EDEVSTS CalibrateReset();
+    EDEVSTS CalibrateEnd();
+    EDEVSTS GetCalibrateStatus();
+    void SetCalibrateStatus(EDEVSTS status);
+    static void* OsThreadProcCalibrate(void* thread);
+    void CalibrateRunThread();
+    EDEVSTS DiagnosticBegin(bool quiet);
+    EDEVSTS DiagnosticRun(const char* type, const char* value);
+    EDEVSTS DiagnosticGetInputResult(DeviceLog* log);
+    EDEVSTS DiagnosticEnd();
+    static void* OsThreadProcDiagnostic(void* thread);
+    void DiagnosticRunCycle();
+    void DiagnosticRunCycle(EDBID id, int* last, long long* deadline, int period);
+
+    // ---- Reset, download and pass-through ----
+
+    EDEVSTS ResetScanner();
+    EDEVSTS DownloadBegin(const char* file, unsigned size);
+    EDEVSTS DownloadRun();
+    EDEVSTS DownloadEnd();
+    const char* ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task);
+    const char* ZuvOrare(EDBID_FIRMWARE firmware, COsXmlTask* task);
+    const char* PassThroughZiriv(const char* text);
+    EDEVSTS Appinput(const char* text);
+    void DevDataCommGetSocketInfo(const char** address, const char** port);
+
+    // ---- Logs ----
+
+    EDEVSTS GetVersionInfo(DeviceLog* log, bool flag);
+    EDEVSTS GetLog(DeviceLog* log, bool flag);
+    EDEVSTS ClearLog(const char* name);
+    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool flag1, const char* text2, bool flag2,
+                    bool flag3);
+    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
+                         bool flag1, const char* text2, bool flag2, bool flag3);
+
+    DevImplPod* m_pod = nullptr;
+};

@@ -1,0 +1,71 @@
+#pragma once
+// The host of one slot's image-processing library or drvlet program: finds and loads it, sends each command as a task
+// document and reads the reply. A session has four: two roles for each of the two slots.
+
+#include "dev/dev_types.h"
+
+class CDatabase;
+class COsXmlTask;
+struct DevZirivLoadHelperData;
+struct DevZirivPod;
+struct OsMemList;
+
+class CDevZiriv {
+public:
+    // name: of the buffers in which each thread finds its replies.
+    CDevZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware, const char* name, CDatabase* database);
+    ~CDevZiriv();  // unloads nothing
+    CDevZiriv(const CDevZiriv&) = delete;
+    CDevZiriv& operator=(const CDevZiriv&) = delete;
+
+    // What the model has
+    EDEVSTS CheckForZirivInterfaceOpen();
+    EDEVSTS SetConfiguration(EDEVZIRIVCONFIG config, bool inuse, CDevZiriv* drvlethost);
+    bool HaveAdfZiriv();
+    bool HaveAdfDrvlet();
+    bool HaveFlatbedZiriv();
+    bool HaveFlatbedDrvlet();
+    bool HaveAdfZirivOrDrvlet();
+    bool HaveFlatbedZirivOrDrvlet();
+    bool HaveZirivAndDrvlet(EDBID_FIRMWARE firmware);
+    bool IsSkipImageProcessingZiriv();
+    void ResetSkipImageProcessingZiriv();
+    // Whether this host takes part in the current scan.
+    bool UseImageProcessing(const char* command, const char* unused);
+
+    // The partner, and one call of it. The reply holds until the same thread calls the same host again.
+    EDEVSTS Load();
+    EDEVSTS LoadHelper(DevZirivLoadHelperData* data);
+    static void* LoadHelperLaunchpad(void* thread);
+    void Unload();
+    void UnloadCleanup();
+    bool CheckQuarn();
+    const char* ZuvOrare(COsXmlTask* task, const char* text, bool forwardall, bool lock);
+    char* UpdateTaskWithTaskreply(const char* task, const char* reply);  // released by the caller
+    EDEVSTS GetFreeMemory(OsMemList* list);
+
+    // Commands
+    EDEVSTS InterfaceOpen();
+    void InterfaceClose();
+    EDEVSTS SessionBegin();
+    void SessionEnd();
+    EDEVSTS ResourceBegin();
+    EDEVSTS ResourceEnd();
+    EDEVSTS SetupBegin(bool setupscan);
+    EDEVSTS SetupEnd(bool cancel);
+    void CheckForZirivSetupScan(bool downloadonly);
+    EDEVSTS ScanBegin(int imagebuffercount);
+    EDEVSTS ScanEnd(bool force);
+    // direct: only this host; else the linked drvlet host too. Busy: the host can't take input yet.
+    EDEVSTS SetInput(const char* report, bool direct);
+    EDEVSTS SetToggle(const char* report);
+    EDEVSTS SetBaffle(const char* report);
+    EDEVSTS GetOutput(char* report, int size, bool direct);
+    EDEVSTS ImageEnd(const char* filename);
+    EDEVSTS MessageRelay(const char* text);
+    const char* HipPassThrough(const char* text);
+    EDEVSTS GetVersion(CDevZiriv* flatbedhost);
+
+private:
+    DevZirivPod* m_pod = nullptr;
+};
