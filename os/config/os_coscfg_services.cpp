@@ -21,6 +21,8 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/net/os_cossocket.h"
+#include "os/usb/os_cosusb.h"
+#include "os/usb/os_cosusbenum.h"
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_cosxml.h"
 
@@ -29,8 +31,6 @@ char s_szUniqueNameCaller[64];
 char s_szWriteableRootPath[512];
 void* g_OsCfgHinstance;
 char g_szApplicationPath[512];
-
-void OsUsbCleanupStatic();
 
 namespace {
 
@@ -182,8 +182,8 @@ void ServicesFindLogFile(ServicesIdentity& identity)
         return;
     if (identity.iLogLevel == 0)
         identity.iLogLevel = atoi(ServicesText(s_szOsServicesArguments, "loglevel").c_str());
-    if (const std::string root = ServicesText(s_szOsServicesArguments, "rootpath"); root != "(null)")
-        COsString::SStrCpy(s_szWriteableRootPath, sizeof(s_szWriteableRootPath), root.c_str());
+    const std::string root = ServicesText(s_szOsServicesArguments, "rootpath");
+    COsString::SStrCpy(s_szWriteableRootPath, sizeof(s_szWriteableRootPath), root == "(null)" ? "" : root.c_str());
     COsString::SStrCpy(s_szUniqueNameCaller, sizeof(s_szUniqueNameCaller),
                        ServicesText(s_szOsServicesArguments, "callersuniquename").substr(0, 63).c_str());
 }
@@ -219,8 +219,10 @@ const char* ServicesSetting(EOSCFGTAG tag)
 void ServicesPrepareChildren(EOSCFGENTITY entity)
 {
     const char* const model = ServicesSetting(OS_CFGTAG_MODELDIRECTORYREAL);
-    auto set = [](const char* logpath, const char* logmodel, bool frominterfaceopen) {
-        OsServicesSetArguments(logpath, logmodel, ServicesSetting(OS_CFGTAG_DEBUG), nullptr, ServicesSetting(OS_CFGTAG_ROOTPATH),
+    // The log's own mask: the setting may be a hexadecimal text, or only say that there is one.
+    const std::string level = g_poslog ? std::to_string(g_poslog->GetDebugLevel()) : "0";
+    auto set = [&level](const char* logpath, const char* logmodel, bool frominterfaceopen) {
+        OsServicesSetArguments(logpath, logmodel, level.c_str(), nullptr, ServicesSetting(OS_CFGTAG_ROOTPATH),
                                ServicesSetting(OS_CFGTAG_ROOTPATHLEGACY), nullptr, frominterfaceopen, false);
     };
     switch (entity) {
@@ -320,6 +322,7 @@ void OsServicesStop()
     COsFile::CleanStatic();
     OsThreadCleanupStatic();
     OsUsbCleanupStatic();
+    COsUsbEnum::CleanStatic();
     OsResourceCleanupStatic();
 
     OsDelete(g_poslocale);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_coslog.h"
 #include "os/core/os_cosmem.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
@@ -62,6 +63,18 @@ TEST(Handover, DrvletTakesOverWhatItsHostDecided)
     EXPECT_STREQ(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION), "/x/app");
     EXPECT_EQ(getenv("ZOR_OSSERVICESOVERRIDEB64"), nullptr);
     EXPECT_EQ(getenv("ZOR_OSSERVICESARGUMENTSB64"), nullptr);
+}
+
+// A mask chooses what is logged, here and in the children.
+TEST(Handover, ChildrenGetTheWholeDebugMask)
+{
+    OsTestInstallation installation;
+    OsTestInstallation::Write(installation.Var("/common/debug/test_debug.ini"), "[test.dsidentity]\nDebug=0x20\n");
+    OsTestServices services(8);
+    EXPECT_EQ(g_poslog->GetDebugLevel(), 40);
+    COsCfg::ServicesArgumentsSetAndLock(true);
+    COsCfg::ServicesArgumentsSetAndLock(false);
+    EXPECT_TRUE(Holds(HeldArguments(), "<loglevel>40</loglevel>"));
 }
 
 TEST(Handover, UserCanForbidInheritance)
