@@ -253,7 +253,8 @@ TEST(Sync, StreamSurvivesTheDeathOfItsWriter)
     COsSync data, room, cancel;
     COsRingBuffer buffer;
     ASSERT_EQ(data.EventCreate("data", "stream", false, true), OS_STS_SUCCESS);
-    ASSERT_EQ(room.EventCreate("room", "stream", false, true), OS_STS_SUCCESS);
+    // Not of the group: this process would take its own signal back while it waits for data.
+    ASSERT_EQ(room.EventCreate("room", nullptr, true, true), OS_STS_SUCCESS);
     ASSERT_EQ(cancel.EventCreate("cancel", "stream", false, true), OS_STS_SUCCESS);
     ASSERT_EQ(buffer.Create(ring.c_str(), false, 16384), OS_STS_SUCCESS);
     ASSERT_EQ(data.EventIncludeProcessId(static_cast<unsigned long>(writer.Pid())), OS_STS_SUCCESS);
