@@ -56,7 +56,8 @@ public:
     EOSSTS EventCreate(const char* a_szName, const char* a_szGroup, bool a_blFresh, bool a_blReportMissing);
     EOSSTS EventOpen(const char* a_szName, bool a_blReportMissing);
     // 0 signalled (and consumed), 5 time-out, 13 the watched process has ended. The name, if wanted, is that of the
-    // event that fired.
+    // event that fired. A creator in a group takes the signal of any member, also one that it made itself for others:
+    // leave such an event out of the group.
     EOSSTS EventWait(unsigned int a_uMs, char* a_szName = nullptr, size_t a_sizetName = 0);
     EOSSTS EventSet();
     int EventReset();
