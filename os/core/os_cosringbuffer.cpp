@@ -36,14 +36,16 @@ private:
 };
 
 // A message header is never split: when none fits before the end, it stands at the begin of the data area, and the bytes
-// between count as used until the reader has passed them too. Gives their number.
-static int RingPassEnd(const OsRingBufferHeader& header, int32_t& offset)
+// between count as used until the reader has passed them too.
+static int RingSkipped(const OsRingBufferHeader& header, int offset)
 {
     const int left = header.end - offset;
-    if (left >= kRingMessage)
-        return 0;
-    offset = kRingHeader;
-    return left;
+    return left < kRingMessage ? left : 0;
+}
+
+static int RingMessageOffset(const OsRingBufferHeader& header, int offset)
+{
+    return header.end - offset < kRingMessage ? kRingHeader : offset;
 }
 
 static int RingAdvance(const OsRingBufferHeader& header, int offset, int bytes)
@@ -237,7 +239,8 @@ EOSSTS COsRingBuffer::Write(const unsigned char* a_pucData, int a_iOffset, int a
     if (!GetHeader(header) || !header.writer)
         return OS_STS_FAIL;
 
-    header.free -= RingPassEnd(header, header.writer);
+    header.free -= RingSkipped(header, header.writer);
+    header.writer = RingMessageOffset(header, header.writer);
     constexpr int kSmallest = 8;
     if (header.free < kRingMessage + kSmallest) {
         OsLogDebug("not enough free space, need to retry...%d < (%d + %d)", header.free, kRingMessage, kSmallest);
@@ -286,7 +289,8 @@ EOSSTS COsRingBuffer::Read(unsigned char* a_pucBuffer, int a_iOffset, int a_iMax
         OsLogDebug("no data to read");
         return OS_STS_NODATA;
     }
-    header.free += RingPassEnd(header, header.reader);
+    header.free += RingSkipped(header, header.reader);
+    header.reader = RingMessageOffset(header, header.reader);
     OsRingBufferMessage message;
     memcpy(&message, m_pucMemory + header.reader, sizeof message);
     if (message.size == 0) {
@@ -325,8 +329,7 @@ int COsRingBuffer::AvailableBytes()
     if (!IsReady(Use::Read) || !GetHeader(header) || !header.reader || RingIsEmpty(header))
         return 0;
     OsRingBufferMessage message;
-    RingPassEnd(header, header.reader);
-    memcpy(&message, m_pucMemory + header.reader, sizeof message);
+    memcpy(&message, m_pucMemory + RingMessageOffset(header, header.reader), sizeof message);
     return RingIsMessage(header, message) ? message.size - message.read : 0;
 }
 

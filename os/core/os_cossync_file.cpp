@@ -347,6 +347,14 @@ bool COsSyncImpl::IsEntered() const
     return user.u64Pid == COsThread::GetProcessId() && user.u64Object == reinterpret_cast<uintptr_t>(this);
 }
 
+// An entry lives as long as its thread: that is now the one that waits, or that holds the mutex, not the one that opened
+// the object and may be gone.
+void COsSyncImpl::Adopt()
+{
+    if (IsEntered())
+        m_record->ossyncpublic.aossyncobject[m_object].u64Tid = COsThread::GetThreadId();
+}
+
 void COsSyncImpl::Unregister()
 {
     OsSyncRecordLock lock(*m_record);

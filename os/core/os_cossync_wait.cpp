@@ -63,6 +63,8 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
         return OS_STS_FAIL;
     }
 
+    if (m_type == OS_SYNCTYPE_EVENT)
+        Adopt();
     const int own = OwnFlag();
     EOSSTS result = own < 0 ? SyncUndefined() : Take(own, name, namesize);
     // Another member may have been signalled before this wait: no further broadcast would tell of it.
@@ -197,6 +199,7 @@ bool COsSyncImpl::Claim(int index)
         return false;
     if (!IsEntered() && !Enter(m_mode))
         return false;
+    Adopt();
     owner = static_cast<uint64_t>(m_object) + 1;
     return true;
 }

@@ -171,6 +171,27 @@ TEST(Sync, CreatorHearsOfItsWholeGroup)
     signaller.join();
 }
 
+// What a thread opened stays usable after its end, also where dead users are swept away meanwhile.
+TEST(Sync, ObjectOutlivesTheThreadThatOpenedIt)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsSync event, mutex, other;
+    std::thread([&] {
+        EXPECT_EQ(event.EventCreate("e", nullptr, true, true), OS_STS_SUCCESS);
+        EXPECT_EQ(mutex.MutexCreate("m", nullptr, true), OS_STS_SUCCESS);
+    }).join();
+    event.EventIncludeProcessId(static_cast<unsigned long>(getpid()));
+    EXPECT_EQ(event.EventWait(1), OS_STS_TIMEOUT);
+    EXPECT_EQ(other.EventOpen("e", true), OS_STS_SUCCESS);
+    other.EventSet();
+    EXPECT_EQ(event.EventWait(0), OS_STS_SUCCESS);
+    other.EventClose();
+    EXPECT_EQ(mutex.MutexClaim(0), OS_STS_SUCCESS);
+    EXPECT_EQ(other.MutexOpen("m", true), OS_STS_SUCCESS);
+    EXPECT_EQ(other.MutexClaim(0), OS_STS_TIMEOUT);
+}
+
 TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
 {
     const OsTestInstallation installation;
