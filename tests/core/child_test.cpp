@@ -1,5 +1,7 @@
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -134,6 +136,29 @@ TEST(Child, DetachedProgramIsNoChild)
     COsThread failing;
     EXPECT_EQ(failing.Spawn(OS_SPAWNFLAGS_DETACH, broken.c_str(), "", nullptr), OS_STS_FAIL);
     EXPECT_TRUE(installation.IsLogged("Spawn: execve failed...<" + broken + ">"));
+}
+
+TEST(Child, DetachedFromRootRunsAsTheLoggedInUser)
+{
+    const passwd* const user = getpwnam("nobody");
+    if (geteuid() != 0 || !user)
+        GTEST_SKIP() << "needs root and the user nobody";
+    const std::string expected = std::to_string(user->pw_uid) + " " + std::to_string(user->pw_gid) + "\n";
+    const OsTestInstallation installation;
+    setenv("ZOR_USERNAME", "nobody", 1);
+    const gid_t groups[] = {0, 1};
+    ASSERT_EQ(setgroups(2, groups), 0);
+    const OsTestServices services;
+    const std::string folder = installation.Var("/told");
+    std::filesystem::create_directories(folder);
+    chmod(folder.c_str(), 0777);
+    COsThread child;
+    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER,
+                       "cd " + folder + "; echo $(id -u) $(id -G) > new; mv new told"),
+              OS_STS_SUCCESS);
+    while (!std::filesystem::exists(folder + "/told"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(OsTestInstallation::Read(folder + "/told"), expected) << "root's groups must not stay";
 }
 
 TEST(Child, FindsAndKillsProcessesByName)

@@ -206,20 +206,24 @@ TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
     };
     OsTestProcess peer([&] {
         const OsTestServices services;
-        COsSync mutex, done;
+        COsSync mutex, done, go;
         EXPECT_EQ(mutex.MutexOpen("m", true), OS_STS_SUCCESS);
         EXPECT_EQ(done.EventOpen("done", true), OS_STS_SUCCESS);
+        EXPECT_EQ(go.EventOpen("go", true), OS_STS_SUCCESS);
         count(mutex, 50);
+        EXPECT_EQ(go.EventWait(20000), OS_STS_SUCCESS);
         EXPECT_EQ(mutex.MutexClaim(20000), OS_STS_SUCCESS);
         done.EventSet();
         pause();
     });
     const OsTestServices services;
-    COsSync mutex, second, done;
+    COsSync mutex, second, done, go;
     ASSERT_EQ(mutex.MutexCreate("m", nullptr, true), OS_STS_SUCCESS);
     ASSERT_EQ(done.EventCreate("done", nullptr, true, true), OS_STS_SUCCESS);
+    ASSERT_EQ(go.EventCreate("go", nullptr, true, true), OS_STS_SUCCESS);
     peer.Go();
     count(mutex, 50);
+    go.EventSet();
     ASSERT_EQ(done.EventWait(20000), OS_STS_SUCCESS);
     EXPECT_EQ(OsTestInstallation::Read(counter), "100");
 
