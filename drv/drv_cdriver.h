@@ -1,0 +1,91 @@
+#pragma once
+// One session of a front end with one scanner: its database, its device, and the state that decides which commands are
+// allowed. One per process, because the database's settings are process-wide.
+
+#include <atomic>
+
+#include "dev/dev_devicelog.h"
+#include "dev/dev_types.h"
+#include "drv/drv_cdrvassistant.h"
+
+class CDatabase;
+class CDev;
+class CDevData;
+class CDrvGuiImpl;
+class CDrvProcessCommands;
+class COsXmlTask;
+
+enum EDRVSCANTYPE : int32_t { DRV_SCANTYPE_NORMAL = 1, DRV_SCANTYPE_PREVIEW = 2, DRV_SCANTYPE_AUTOCOLORLEARN = 3 };
+
+// The device session reads the state from the log and acts on whether it is above 3 or 4.
+enum EDRVSTATE : int32_t {
+    DRV_STATE_CLOSED = 1,
+    DRV_STATE_OPEN = 3,
+    DRV_STATE_SESSION = 4,   // other processes may use the scanner
+    DRV_STATE_HELD = 5,
+    DRV_STATE_SCANNING = 6,
+    DRV_STATE_IMAGEOUT = 7,  // the front end holds an image
+};
+
+class CDriver {
+public:
+    explicit CDriver(const char* interfaceopen);
+    ~CDriver();
+    CDriver(const CDriver&) = delete;
+    CDriver& operator=(const CDriver&) = delete;
+
+    // The reply stands until the next call. One call at a time.
+    const char* Process(const char* task);
+    // Ends scan and session while the device still knows that there is one. Before the destruction, whoever causes it.
+    void Close();
+
+    // These run beside a command. Their replies stand until the next of them.
+    const char* GetDriverEvent();
+    const char* ScanRequestStop(const char* task);
+    void CancelScan();  // so that a command which waits for an image returns
+
+    EDRVSTATE GetState() const { return m_state; }
+    void SetState(EDRVSTATE state);
+    CDatabase* GetDatabase() { return m_database; }
+    CDev* GetDev() { return m_dev; }
+    CDevData* GetDevData() { return m_devdata; }
+
+    // The lasting lock on the scanner, from resourcebegin or scanbegin on.
+    EDEVSTS HoldScanner();
+    void FreeScanner();
+
+    // For the commands, the user-interface channel and the device session
+    CDrvAssistant* GetDrvAssistant() { return &m_assistant; }
+    EDEVSTS ScanBegin(EDRVSCANTYPE type, bool again);
+    void ScanEnd(bool gui, bool unused);
+    EDEVSTS GetOutput(char* report, int size, int* images, int* pages, int* pageimages);
+    void SetGotImage() { m_gotimage = true; }
+    bool NeedRescanFromFlatbed();
+    EDEVSTS AutoColorLearn();
+    void CmdReportWindowList(bool unused, COsXmlTask* task);
+    DeviceLog* GetDeviceLog() { return &m_devicelog; }
+
+private:
+    static EOSSTS FirstImage(void* driver);
+    static EOSSTS PnpChange(void* data);
+    static EOSSTS FlatbedAfterAdf(void* driver);
+    static void Message(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);
+    friend class CDrvProcessCommands;  // opens the device with these callbacks
+
+    // In the order of their creation; destroyed in reverse.
+    COsXmlTask* m_reply;       // answers before or without the database
+    COsXmlTask* m_eventreply;  // its own buffer: events are asked for while a command runs
+    CDatabase* m_database;
+    CDrvProcessCommands* m_commands;
+    CDevData* m_devdata = nullptr;  // belongs to the device
+    CDev* m_dev;
+    CDrvGuiImpl* m_gui;
+    CDrvAssistant m_assistant;
+    std::atomic<EDRVSTATE> m_state{DRV_STATE_CLOSED};
+
+    DeviceLog m_devicelog{};
+    std::atomic<int> m_nextid{0};
+    std::atomic<bool> m_gotimage{false};
+    std::atomic<bool> m_imageannounced{false};  // until the queue was found empty again
+    bool m_held = false;
+};

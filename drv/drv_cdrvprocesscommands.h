@@ -1,0 +1,95 @@
+#pragma once
+// Reads a command of the front end, checks it against the session's state, takes the scanner for it and does it.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dev/dev_types.h"
+#include "drv/drv_cdriver.h"
+#include "os/xml/os_cosxml.h"
+
+class CDbDatum;
+
+class CDrvProcessCommands {
+public:
+    explicit CDrvProcessCommands(CDriver* driver);
+    CDrvProcessCommands(const CDrvProcessCommands&) = delete;
+    CDrvProcessCommands& operator=(const CDrvProcessCommands&) = delete;
+
+    const char* Process(const char* task);
+    static bool IsAllowed(std::string_view command, EDRVSTATE state);
+
+    OS_XML_HANDLER(CDrvProcessCommands, EnterCommand);
+    OS_XML_HANDLER(CDrvProcessCommands, UnknownCommand);
+    OS_XML_HANDLER(CDrvProcessCommands, EnterArgument);
+    OS_XML_HANDLER(CDrvProcessCommands, ExitSetmany);
+
+private:
+    struct Command {
+        const char* name;
+        unsigned states;  // bits 1 << EDRVSTATE
+        const char* (CDrvProcessCommands::*handler)();
+    };
+    static const Command kCommands[];
+    static const Command* FindCommand(std::string_view name);
+
+    struct Argument {
+        std::string name;
+        std::string value;  // of an argument with elements the text between its tags
+    };
+    // One setting that a command names.
+    struct Setting {
+        std::string id;
+        std::string windowtag;
+        std::string value;
+    };
+
+    const Argument* Find(std::string_view name) const;
+    std::string Text(std::string_view name) const;  // empty without the argument
+    Setting ReadSetting() const;
+
+    // Replies. The status alone, or begun with the status, filled with reports and ended.
+    const char* Answer(const char* word);
+    const char* Answer(EDEVSTS status);
+    COsXmlTask* BeginReply(const char* word);
+    const char* EndReply();
+
+    const char* InterfaceOpen();
+    const char* SessionBegin();
+    const char* SessionBeginAgain();
+    const char* SessionEnd();
+    const char* ResourceBegin();
+    const char* ResourceEnd();
+    const char* Get();
+    const char* Set();
+    const char* Setmany();
+    const char* Reset();
+    const char* ScanBegin();
+    const char* GetOutput();
+    const char* ImageEnd();
+    const char* ScanEnd();
+
+    // Status words; "success" is kSuccess.
+    const char* SetOne(const Setting& setting);
+    const char* StatusWord(EDBSTS status) const;
+    CDbDatum* FindDatum(const Setting& setting) const;
+    const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one
+    const char* SetProfile(const std::string& name);
+    void ReportValue(CDbDatum* datum);
+    void ReportChanges();
+    void RestrictValues(const std::string& setsupport);
+    void ReadSimulation();
+
+    CDriver* m_driver;
+    COsXml m_xml;
+    const char* m_task = nullptr;
+    const Command* m_command = nullptr;
+    const char* m_refusal = nullptr;  // why the task isn't one known command
+    std::vector<Argument> m_arguments;
+    std::vector<Setting> m_settings;  // of setmany
+    bool m_sessionopened = false;     // the modules' sessions begin once
+    bool m_scanholds = false;         // scanbegin took the lasting lock
+    std::string m_finalword;          // what ended the scan's output, until scanend
+    std::vector<char> m_report;       // an image's report
+};

@@ -1,0 +1,311 @@
+#define OS_UNIT "drv_cdrvprocesscommands"
+// The commands that read and change settings. A front end names a setting by its driver keyword, and a value as replies
+// give it: the keyword of an enumeration's value, a decimal number, or the text.
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <set>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbdatum.h"
+#include "dev/dev_cdev.h"
+#include "drv/drv_cdrvguiimpl.h"
+#include "drv/drv_cdrvprocesscommands.h"
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosxmltask.h"
+
+namespace {
+
+constexpr char kSuccess[] = "success";
+
+// A state of the database for as long as a command runs.
+class DbStateScope {
+public:
+    DbStateScope(CDatabase* database, EDBSTATE state) : m_database(database), m_state(state) { database->SetDbState(state); }
+    ~DbStateScope() { m_database->ClearDbState(m_state); }
+    DbStateScope(const DbStateScope&) = delete;
+    DbStateScope& operator=(const DbStateScope&) = delete;
+
+private:
+    CDatabase* m_database;
+    EDBSTATE m_state;
+};
+
+// The scanner for one command: value callbacks talk to it.
+class DevResourceScope {
+public:
+    explicit DevResourceScope(CDev* dev) : status(dev->ResourceLock()), m_dev(dev) {}
+    ~DevResourceScope()
+    {
+        if (status == DEV_STS_SUCCESS)
+            m_dev->ResourceUnlock();
+    }
+    DevResourceScope(const DevResourceScope&) = delete;
+    DevResourceScope& operator=(const DevResourceScope&) = delete;
+
+    const EDEVSTS status;
+
+private:
+    CDev* m_dev;
+};
+
+bool IsOneOfSorts(const std::string& id)
+{
+    return id == "sortbarcodeconfig" || id == "sortmultifeedconfig" || id == "sortpatchconfig" || id == "sortsizeconfig";
+}
+
+}  // namespace
+
+const char* CDrvProcessCommands::StatusWord(EDBSTS status) const
+{
+    switch (status) {
+    case DB_STS_SUCCESS: return kSuccess;
+    case DB_STS_BADVALUE:
+    case DB_STS_BADCONTAINER:
+    case DB_STS_BADARG: return "badvalue";
+    case DB_STS_NOTMODIFIABLE: return "notavailable";
+    default: return "fail";
+    }
+}
+
+CDbDatum* CDrvProcessCommands::FindDatum(const Setting& setting) const
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    const DbLookup2* const lookup = setting.id.empty() ? nullptr : database->LookupDriverLexicon(setting.id.c_str());
+    if (!lookup)
+        return nullptr;
+    const EDBID id = static_cast<EDBID>(lookup->id);
+    if (setting.windowtag.empty())
+        return database->Find(id);
+    const DbLookup2Enum* const tag = database->LookupLexiconEnum(database->LookupEdbid(DB_ID_WINDOWBIN), setting.windowtag.c_str());
+    return tag ? database->FindInWindowBin(static_cast<EDBID_WINDOWBIN>(tag->value), id) : nullptr;
+}
+
+// Reports
+
+void CDrvProcessCommands::ReportValue(CDbDatum* datum)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    COsXmlTask* const reply = database->GetXmlTask();
+    const DbLookup2* const lookup = datum->GetLookup();
+    if (!lookup || !lookup->driverlexicon[0])
+        return;
+    // A value callback would ask the module beside the scan thread.
+    const bool scanning = m_driver->GetState() >= DRV_STATE_SCANNING;
+    const auto number = [&] { return scanning ? datum->GetCurrentLongNoCallback() : datum->GetCurrentLong(); };
+
+    const EDBCONTAINERTYPE kind = datum->GetContainerType();
+    const char* const element = kind == DB_CONTAINERTYPE_ENUM    ? "reportenum"
+                                : kind == DB_CONTAINERTYPE_RANGE ? "reportrange"
+                                                                 : "reportstring";
+    reply->StartCommand(element, 1);
+    reply->AddArgument("id", lookup->driverlexicon);
+    if (datum->GetBin() >= DB_BIN_BITONAL_FRONT) {
+        const EDBID_WINDOWBIN tag = database->ComposeWindowBin(datum->GetWindow(), datum->GetBin());
+        if (const DbLookup2Enum* const entry = database->LookupDbEnum(database->LookupEdbid(DB_ID_WINDOWBIN), tag))
+            reply->AddArgument("windowtag", entry->lexicon);
+    }
+    reply->AddArgument("access", database->GetAccessTag(datum->GetAccess()));
+
+    if (kind == DB_CONTAINERTYPE_ENUM) {
+        const DbLookup2Enum* const current = database->LookupDbEnum(lookup, number());
+        reply->AddArgumentCheck("valuecurrent", current ? current->lexicon : "");
+        reply->StartCommand("enumitemlist", 2);
+        for (int i = 0, count = database->EnumGetCurrentItemCount(datum); i < count; ++i) {
+            const DbLookup2Enum* const entry = database->LookupDbEnum(lookup, database->EnumGetCurrentItem(datum, i));
+            if (!entry)
+                continue;
+            reply->StartCommand("enumitem", 3);
+            reply->AddArgumentCheck("value", entry->lexicon);
+            reply->AddArgumentSafe("text", entry->label ? entry->label : entry->lexicon);
+            reply->FinalizeCommand("enumitem");
+        }
+        reply->FinalizeCommand("enumitemlist");
+    } else if (kind == DB_CONTAINERTYPE_RANGE) {
+        reply->AddArgument("valuecurrent", number());
+        reply->StartCommand("range", 2);
+        reply->AddArgument("rangemin", database->RangeGetCurrentMin(datum));
+        reply->AddArgument("rangemax", database->RangeGetCurrentMax(datum));
+        reply->AddArgument("rangestep", database->RangeGetCurrentStep(datum));
+        reply->FinalizeCommand("range");
+    } else {
+        reply->AddArgumentSafe("valuecurrent", scanning ? datum->GetCurrentStringNoCallback() : datum->GetCurrentString());
+    }
+    reply->FinalizeCommand(element);
+}
+
+// Every setting that the command changed in value, access or allowed values, each once.
+void CDrvProcessCommands::ReportChanges()
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    std::set<CDbDatum*> reported;
+    for (const EDBNOTIFY kind : {DB_NOTIFY_VALUE, DB_NOTIFY_ACCESS, DB_NOTIFY_CONSTRAINT})
+        for (CDbDatum* datum = database->NotifyGetFirst(kind); datum; datum = database->NotifyGetNext(kind, datum))
+            if (reported.insert(datum).second)
+                ReportValue(datum);
+}
+
+// get
+
+const char* CDrvProcessCommands::GetReport(const std::string& id)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    const char* report = nullptr;
+    if (id == "profilelist")
+        report = database->ProfileReportProfileList();
+    else if (id == "profileitem")
+        report = database->ProfileReportProfileItem(1);
+    else if (id == "reportinquiry")
+        report = m_driver->GetDev()->GetReportInquiry();
+    else if (id != "windowlist")
+        return nullptr;
+    if (id != "windowlist" && !report)
+        return Answer("fail");
+    if (m_driver->GetState() >= DRV_STATE_SCANNING)
+        return Answer("invalidstate");
+
+    COsXmlTask* const reply = BeginReply(kSuccess);
+    if (id == "windowlist") {
+        m_driver->CmdReportWindowList(false, m_driver->m_reply);
+        reply->AddPassThrough(m_driver->m_reply->GetTaskBuffer());
+    } else {
+        reply->AddPassThrough(report);
+    }
+    if (id.starts_with("profile"))
+        database->ProfileFree();
+    return EndReply();
+}
+
+const char* CDrvProcessCommands::Get()
+{
+    if (const char* const report = GetReport(Text("id")))
+        return report;
+    const DevResourceScope scanner(m_driver->GetDev());
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    const DbStateScope command(m_driver->GetDatabase(), DB_STATE_COMMAND);
+
+    std::vector<CDbDatum*> found;
+    for (const Argument& argument : m_arguments) {
+        if (argument.name != "id")
+            continue;
+        CDbDatum* const datum = FindDatum({argument.value, Text("windowtag"), ""});
+        if (!datum)
+            return Answer("notavailable");
+        found.push_back(datum);
+    }
+    if (found.empty())
+        return Answer("fail");
+    BeginReply(kSuccess);
+    for (CDbDatum* const datum : found)
+        ReportValue(datum);
+    return EndReply();
+}
+
+// set, setmany, reset
+
+const char* CDrvProcessCommands::SetOne(const Setting& setting)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    CDbDatum* const datum = FindDatum(setting);
+    if (!datum)
+        return "notavailable";
+    if (datum->GetAccess() == DB_ACCESS_READONLY)
+        return "readonly";
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM: {
+        const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), setting.value.c_str());
+        return entry ? StatusWord(database->SetCurrentLong(datum, entry->value, false)) : "badvalue";
+    }
+    case DB_CONTAINERTYPE_RANGE: {
+        char* end = nullptr;
+        errno = 0;
+        const long number = strtol(setting.value.c_str(), &end, 10);
+        const bool whole = !setting.value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
+        return whole ? StatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
+    }
+    default: return StatusWord(database->SetCurrentString(datum, setting.value.c_str()));
+    }
+}
+
+const char* CDrvProcessCommands::SetProfile(const std::string& name)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    if (database->ProfileSetCurrent(name.c_str()) != OS_STS_SUCCESS)
+        return Answer("fail");
+    BeginReply(kSuccess)->AddPassThrough(database->ProfileItem(1));
+    database->ProfileFree();
+    return EndReply();
+}
+
+const char* CDrvProcessCommands::Set()
+{
+    const Setting setting = ReadSetting();
+    const DevResourceScope scanner(m_driver->GetDev());
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    if (setting.id == "profile")
+        return SetProfile(setting.value);
+    if (IsOneOfSorts(setting.id))
+        return Answer("notavailable");  // no model has a sorter yet
+
+    CDatabase* const database = m_driver->GetDatabase();
+    const DbStateScope command(database, DB_STATE_COMMAND);
+    const DbStateScope set(database, DB_STATE_SET);
+    database->NotifyResetAll();
+    const char* const word = SetOne(setting);
+    if (strcmp(word, kSuccess) != 0)
+        return Answer(word);
+    m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
+    BeginReply(kSuccess);
+    ReportChanges();
+    return EndReply();
+}
+
+// All of them, or none.
+const char* CDrvProcessCommands::Setmany()
+{
+    if (m_settings.empty())
+        return Answer("fail");
+    const DevResourceScope scanner(m_driver->GetDev());
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    CDatabase* const database = m_driver->GetDatabase();
+    const DbStateScope command(database, DB_STATE_COMMAND);
+    const DbStateScope set(database, DB_STATE_SET);
+    database->RememberAll();
+    database->NotifyResetAll();
+    for (const Setting& setting : m_settings) {
+        const char* const word = SetOne(setting);
+        if (strcmp(word, kSuccess) == 0)
+            continue;
+        database->RestoreAll();
+        return Answer(word);
+    }
+    m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
+    BeginReply(kSuccess);
+    ReportChanges();
+    return EndReply();
+}
+
+const char* CDrvProcessCommands::Reset()
+{
+    const Setting setting = ReadSetting();
+    const DevResourceScope scanner(m_driver->GetDev());
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    CDatabase* const database = m_driver->GetDatabase();
+    const DbStateScope command(database, DB_STATE_COMMAND);
+    database->NotifyResetAll();
+    const char* word = "notavailable";
+    if (setting.id == "profile")
+        word = database->ProfileReset(true) == OS_STS_SUCCESS ? kSuccess : "fail";
+    else if (CDbDatum* const datum = FindDatum(setting))
+        word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : StatusWord(database->ResetCurrent(datum));
+    if (strcmp(word, kSuccess) != 0)
+        return Answer(word);
+    BeginReply(kSuccess);
+    ReportChanges();
+    return EndReply();
+}

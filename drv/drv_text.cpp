@@ -1,0 +1,22 @@
+#define OS_UNIT "drv_text"
+
+#include "drv/drv_text.h"
+
+#include "os/xml/os_cosxml.h"
+
+std::vector<DrvElement> DrvElements(const std::string& xml)
+{
+    std::vector<DrvElement> elements;
+    COsXml document;
+    if (xml.empty() || document.DocumentLoad(("<list>" + xml + "</list>").c_str()) != OS_STS_SUCCESS ||
+        document.NodeChild() != OS_STS_SUCCESS)
+        return elements;
+    do {
+        char name[128] = "";
+        std::string content(xml.size() + 1, '\0');
+        document.NodeGetName(name, sizeof name);
+        document.NodeGetContent(content.data(), static_cast<int>(content.size()));
+        elements.push_back({name, content.c_str()});
+    } while (document.NodeSibling() == OS_STS_SUCCESS);
+    return elements;
+}
