@@ -40,22 +40,25 @@ public:
     void Free();
     void Dump();
 
-    EOSSTS SetCurrent(const char* name);  // null: the current one, after the default cycle
-    EOSSTS SetCurrentNonScanner(const char* name);
-    EOSSTS Restore();
-    EOSSTS Reset(bool fix);
-    EOSSTS SetCurrent(const char* group, const char* data, unsigned size);
+    // By stored name. Null or empty: the current profile again; right after a load, which takes no name, the first choice.
+    EOSSTS SetCurrent(const char* name);
+    EOSSTS SetCurrentNonScanner(const char* name);  // a profile that wasn't made by the driver; 3 when there is none
+    void Restore();                                 // the one of the last Remember
+    EOSSTS Reset(bool toresource);
+    // The first bytes of a profile document in a file; some groups only change the values that they hold.
+    EOSSTS SetCurrent(const char* group, const char* filename, unsigned size);
     bool IsProfileModified();
     EOSSTS UpdateShare(EDBID id);
 
-    EOSSTS Create(const char* name, const char* data);
+    // 4: a refused name, picture or profile; 14: read-only, unsaved changes or locked; 1: any other failure.
+    EOSSTS Create(const char* name, const char* graphicfilename);
     EOSSTS Save();
-    EOSSTS Rename(const char* from, const char* to);
-    EOSSTS Delete(const char* name);
-    EOSSTS RestoreInstalledProfiles(bool force);
+    EOSSTS Rename(const char* name, const char* graphicfilename);  // null keeps; an empty picture clears
+    EOSSTS Delete(const char* next);  // the current one; next is chosen afterwards
+    EOSSTS RestoreInstalledProfiles(bool resetshare);
     const char* ReportDataFile(const char* group);
-    EOSSTS Export(const char* file, const char* user);
-    EOSSTS Import(const char* file, bool all, const char* user);
+    EOSSTS Export(const char* package, const char* user);
+    EOSSTS Import(const char* package, bool noreload, const char* user);
 
 private:
     CDbProfileListImpl* m_pdbprofilelistimpl;

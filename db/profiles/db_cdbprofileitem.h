@@ -1,0 +1,143 @@
+#pragma once
+// One settings profile: what its header tells, the kind that the list gave it, and the file that it lives in. The
+// default profile has no file: it is the driver's DATABASE resource.
+
+#include <array>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "db/core/db_lookup2.h"
+#include "db/core/db_types.h"
+#include "os/config/os_coscfg.h"
+
+class COsXml;
+
+// The display name in one language.
+struct DbProfileName {
+    char language[16];  // "l_en_usa"
+    char text[181];
+};
+
+class CDbProfileItem {
+public:
+    // Path mode: to which graphics folder the header's picture belongs. Without a file it is the default profile. The
+    // reports go into the task writer, which the item doesn't own.
+    CDbProfileItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename, CDatabase* database,
+                   COsXmlTask* task);
+    ~CDbProfileItem();
+    CDbProfileItem(const CDbProfileItem&) = delete;
+    CDbProfileItem& operator=(const CDbProfileItem&) = delete;
+
+    // Reads the header; the values are read when the profile is applied. For the default profile the whole resource is
+    // read into the database, unless headeronly is set.
+    EOSSTS Load(bool headeronly, bool setflags, bool convertini, bool convertonly, bool hidedefault);
+    EOSSTS LoadHeader(COsXml* xml);  // which stands on the header element
+
+    bool IsProfileDatabaseResource() const { return m_databaseresource; }  // the default profile, or the user's copy of it
+    bool IsProfileHidden() const { return m_hidden; }
+    bool IsProfileDefault() const { return m_default; }
+    bool IsProfileInstalled() const { return m_installed; }  // or the user's copy of one
+    bool IsProfileReadonly() const { return m_readonly; }
+    bool IsProfileUser() const { return m_user; }
+    bool IsProfileFiltered() const { return m_filtered; }
+    bool IsProfileScanner() const { return m_id[0] == '2' && m_id[1] == '0'; }
+    void SetProfileDatabaseResource() { m_databaseresource = true; }
+    void SetProfileHidden(bool hidden);  // an installation may hide the default profile for good
+    void SetProfileInstalled() { m_installed = true; }
+    void SetProfileUser() { m_user = true; }
+    void SetProfileFiltered() { m_filtered = true; }
+
+    // A text that doesn't fit is refused.
+    const char* GetDriverVersion() const { return m_version; }
+    const char* GetFamily() const { return m_family; }
+    const char* GetFilename() const { return m_filename; }
+    const char* GetGraphicFilename() const { return m_graphicfilename; }
+    const char* GetGroup() const { return m_group; }
+    const char* GetId() const { return m_id; }
+    const char* GetProfileType() const { return m_type; }
+    const char* GetName() const { return m_name; }
+    void SetDriverVersion(const char* version);
+    void SetFamily(const char* family);
+    void SetGraphicFilename(const char* filename);
+    void SetGroup(const char* group);
+    void SetId(const char* id);
+    void SetProfileType(const char* type);
+    void SetName(const char* name);
+
+    // Display names by language ("en_usa" or "l_en_usa"; null: the user's).
+    const char* GetLocaleText(const char* language) const;
+    // For the user's copy of an installed profile: it has the original's names for as long as its own is unchanged.
+    EOSSTS FixLocale(const CDbProfileItem* installed, bool force);
+    void CopyDbProfileLocale(const CDbProfileItem* source);
+
+    // Reports, in the task writer.
+    void ProfileItem(bool iscurrent, int depth, bool asdocument);
+    const char* ReportProfileItem(int depth);
+    void Dump();
+    static void DumpProfile(const char* label, const char* text, unsigned size);
+
+    // The default profile's values, for all capabilities that belong to profiles.
+    EOSSTS LoadDatabaseResource(bool headeronly);
+    void SetProfileContainer();
+    EOSSTS ResetToDatabaseResource(bool all);  // all: also counters and the like, which a profile leaves alone
+    EOSSTS ResetAllProfileNotifications();
+
+    // The current settings as a profile document.
+    EOSSTS Generate(const char* group, COsXmlTask* task);
+
+    // Puts a profile's values into the database: this item's, or those of the caller's file. Base holds the machine-wide
+    // values. Quiet: only the values, without reset and rules.
+    EOSSTS SetCurrent(CDbProfileItem* base, const char* group, const char* filename, unsigned size, bool quiet);
+    EOSSTS SetCurrentEnumList(DbLookup2* lookup, CDbDatum* datum, COsXml* xml);
+    EOSSTS SetCurrentWindowTag(COsXml* xml);
+    bool SetCurrentWithinRange(CDbDatum* datum, int value);
+    bool ValidateStampGraphicFile(CDbDatum* datum, DbLookup2* lookup, const char* text);
+    bool ValidateEcdo(CDbDatum* datum, DbLookup2* lookup, const char* text);
+    EOSSTS HandleUnsupportedAdfTimeoutResponse();
+    void FixCurrentAccessAll();
+    bool IsProfileModified();
+
+    // The machine-wide values, which the default profile keeps.
+    EOSSTS SaveShare();
+    EOSSTS LoadShare(bool read);
+    EOSSTS UpdateShare(EDBID id);
+
+    // The item's own file. Share: the default profile, whose machine-wide values are saved too.
+    EOSSTS Save(CDbProfileItem* share);
+    EOSSTS Save(const char* group, char* filename, unsigned filenamesize, unsigned* size);
+    EOSSTS Rename(const char* name, const char* graphicfilename, const CDbProfileItem* installed);
+    const char* ReportDataFile(const char* group);
+
+    // Turns a profile of the former INI form into a document, whose path it tells.
+    EOSSTS ConvertIni2Xml(const char* filename, bool replace, char* converted, unsigned convertedsize);
+
+private:
+    static constexpr int kShared = 7;  // machine-wide values
+
+    EOSSTS LoadFile(bool setflags, bool convertini, bool convertonly);
+    void ClearFlags();
+    void AddName(const char* language, COsXml& xml);
+    void FindGraphic();
+
+    CDatabase* const m_database;
+    COsXmlTask* const m_task;
+    const EOSCFGPATHMODE m_pathmode;
+    bool m_databaseresource = false;
+    bool m_hidden = false;
+    bool m_default = false;
+    bool m_installed = false;
+    bool m_readonly = false;
+    bool m_user = false;
+    bool m_filtered = false;
+    std::vector<DbProfileName> m_names;
+    std::optional<std::array<int32_t, kShared>> m_shared;
+    char m_version[16] = "";
+    char m_family[32] = "";
+    char m_filename[512] = "";
+    char m_graphicfilename[512] = "";
+    char m_group[16] = "";
+    char m_id[32] = "";
+    char m_type[32] = "";
+    char m_name[181] = "";
+};

@@ -1,0 +1,116 @@
+#define OS_UNIT "db_cdbprofilelist"
+// Which profile is the current one, and when its values go into the database.
+
+#include <cstring>
+
+#include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profiles.h"
+
+// The current slot stays when its profile can't be applied.
+EOSSTS CDbProfileListImpl::ApplyCurrent()
+{
+    const EOSSTS status = Current() ? Current()->SetCurrent(m_items[0], nullptr, nullptr, 0, false) : OS_STS_FAIL;
+    if (status != OS_STS_SUCCESS) {
+        OsLogSerious("SetCurrent failed...");
+        return status;
+    }
+    return FixApplied();
+}
+
+EOSSTS CDbProfileListImpl::FixApplied()
+{
+    m_database->SetCurrentWindowBin();
+    m_database->FixImagesDifferent(true);
+    FixCurrentValueRange(DB_ID_PHYSICALHEIGHTADJUST);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
+{
+    if (m_loadedbutnotset) {
+        m_loadedbutnotset = false;
+        if (name) {
+            OsLogSerious("m_blLoadedButNotSet error...");
+            return OS_STS_FAIL;
+        }
+        // The load has put the default profile's values into the database already.
+        const CDbProfileItem* const current = Current();
+        const bool isdefault = current && current->IsProfileDatabaseResource() && !current->IsProfileHidden();
+        const unsigned visible = FindVisible();
+        if ((isdefault && !current->IsProfileUser()) || visible == kSlots)
+            return FixApplied();
+        if (!isdefault)
+            m_current = visible;
+        return ApplyCurrent();
+    }
+    if (!name || !name[0])
+        return ApplyCurrent();
+
+    const unsigned slot = Find([&](const CDbProfileItem& item) {
+        return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0;
+    });
+    if (slot == kSlots) {
+        OsLogError("name not found...<%s>", name);
+        return OS_STS_FAIL;
+    }
+    if (slot == m_current && !IsProfileModified())
+        return FixApplied();
+    m_current = slot;
+    return ApplyCurrent();
+}
+
+void CDbProfileListImpl::Restore()
+{
+    SetCurrent(m_remembered);
+}
+
+EOSSTS CDbProfileListImpl::SetCurrentNonScanner(const char* name)
+{
+    const unsigned first = Find([](const CDbProfileItem& item) { return !item.IsProfileScanner(); });
+    if (first == kSlots) {
+        OsLogDebug("no non-scanner profile found");
+        return OS_STS_BADARG;
+    }
+    if (name && name[0]) {
+        const unsigned wanted = Find([&](const CDbProfileItem& item) {
+            return !item.IsProfileScanner() && strcmp(item.GetName(), name) == 0;
+        });
+        if (wanted < kSlots) {
+            OsLogDebug("given profile is a non-scanner one, so set to that: %s", name);
+            return SetCurrent(name);
+        }
+    }
+    OsLogDebug("found first non-scanner profile: %s", m_items[first]->GetName());
+    return SetCurrent(m_items[first]->GetName());
+}
+
+EOSSTS CDbProfileListImpl::Reset(bool toresource)
+{
+    if (!toresource)
+        return SetCurrent(nullptr);
+    const EOSSTS status = m_items[0] ? m_items[0]->ResetToDatabaseResource(true) : OS_STS_FAIL;
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("ResetToDatabaseResource failed...");
+        return status;
+    }
+    if (m_current == 0)
+        m_database->NotifyResetProfiles();
+    m_folderchanged = true;
+    return OS_STS_SUCCESS;
+}
+
+void CDbProfileListImpl::MakeCurrentNonHidden()
+{
+    const auto isshown = [](const CDbProfileItem& item) { return !item.IsProfileHidden() && !item.IsProfileFiltered(); };
+    if (Current() && isshown(*Current())) {
+        OsLogDebug("current profile is not a hidden profile, so keep it");
+        return;
+    }
+    const unsigned shown = Find(isshown);
+    if (shown == kSlots) {
+        OsLogDebug("no non-hidden profile found");
+        return;
+    }
+    OsLogDebug("current profile is hidden, so change to: %s", m_items[shown]->GetName());
+    SetCurrent(m_items[shown]->GetName());
+}

@@ -1,0 +1,98 @@
+#pragma once
+// The profiles of one database, in slots: the default profile in slot 0, then the installed ones, then the user's. Every
+// search runs over all slots in ascending order.
+
+#include "db/profiles/db_cdbprofileitem.h"
+#include "db/profiles/db_cdbprofilelist.h"
+#include "os/core/os_habits.h"
+
+class CDbProfileListImpl {
+public:
+    static constexpr unsigned kSlots = 2048;
+
+    CDbProfileListImpl(CDatabase* database, unsigned capacity);
+    ~CDbProfileListImpl();
+    CDbProfileListImpl(const CDbProfileListImpl&) = delete;
+    CDbProfileListImpl& operator=(const CDbProfileListImpl&) = delete;
+
+    // Headeronly: the default profile's values stay as they are in the database.
+    EOSSTS Load(bool headeronly, const char* text);
+    void FilterProfilesByType(const char* type);
+    void Remember();
+    const char* GetCurrentProfileDirectory();
+    bool IsProfileReadOnly() { return Current() && Current()->IsProfileReadonly(); }
+    bool GetSyncProfileFolder() { return m_folderchanged; }
+    void ClearSyncProfileFolder() { m_folderchanged = false; }
+    const char* ReportProfileList();
+    const char* ProfileItem(int depth);
+    const char* ReportProfileItem(int depth);
+    void Free();
+    void Dump();
+
+    // Choosing
+    EOSSTS SetCurrent(const char* name);
+    EOSSTS SetCurrentNonScanner(const char* name);
+    void Restore();
+    EOSSTS Reset(bool toresource);
+    void MakeCurrentNonHidden();
+
+    // Values
+    EOSSTS SetCurrent(const char* group, const char* filename, unsigned size);
+    bool IsProfileModified() { return Current() && Current()->IsProfileModified(); }
+    void FixCurrentValueRange(EDBID id);
+    EOSSTS UpdateShare(EDBID id);
+    EOSSTS ResetAllProfileNotifications();
+
+    // Editing
+    EOSSTS Create(const char* name, const char* graphicfilename, CDbProfileItem* original, bool withoutnames,
+                  bool noshortcuts, bool keepname);
+    EOSSTS Save();
+    EOSSTS Save(const char* group, char* filename, unsigned filenamesize, unsigned* size);
+    EOSSTS Rename(const char* name, const char* graphicfilename);
+    EOSSTS Delete(const char* next);
+    EOSSTS RestoreInstalledProfiles(bool resetshare);
+    const char* ReportDataFile(const char* group);
+
+    // Packages
+    EOSSTS Export(const char* package, const char* folder, int depth, const char* user);
+    EOSSTS Import(const char* package, bool noreload, const char* user);
+
+    CDbProfileItem* GetCurrentProfile() { return Current(); }
+    CDbProfileItem* GetDatabaseResourceProfile() { return m_items[0]; }
+
+private:
+    CDbProfileItem* Current() const { return m_items[m_current]; }
+    // The first profile that meets a condition; kSlots without one.
+    template <class Condition>
+    unsigned Find(Condition condition, unsigned end = kSlots) const
+    {
+        unsigned slot = 0;
+        while (slot < end && !(m_items[slot] && condition(*m_items[slot])))
+            ++slot;
+        return slot < end ? slot : kSlots;
+    }
+    unsigned FindVisible() const
+    {
+        return Find([](const CDbProfileItem& item) { return !item.IsProfileHidden(); });
+    }
+
+    void FirstRunCopy();
+    CDbProfileItem* NewItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename = nullptr);
+    // Fills the next slot. Answers 1 only when no profile can be made at all; one that doesn't load is left out.
+    EOSSTS LoadFile(unsigned& next, const char* filename, EOSCFGPATHMODE pathmode, bool convertini, CDbProfileItem*& loaded);
+    EOSSTS LoadInstalled(unsigned& next);
+    EOSSTS LoadUser(unsigned& next, unsigned originals);
+    EOSSTS ConvertFormerFamily();
+
+    EOSSTS ApplyCurrent();
+    EOSSTS FixApplied();  // what follows every choice of a profile
+
+    CDatabase* const m_database;
+    OsPtr<char> m_loadtext;  // the task that opened the session
+    COsXmlTask* m_report;    // every report of the list and of its items
+    unsigned m_current = 0;
+    CDbProfileItem* m_items[kSlots] = {};
+    bool m_loadedbutnotset = false;  // no profile has been applied since the load
+    bool m_folderchanged = false;
+    char m_remembered[512] = "";
+};

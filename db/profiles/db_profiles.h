@@ -1,0 +1,121 @@
+#pragma once
+// What the files of this folder share: paths, the texts of profile documents, and the walk over the settings.
+
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbdatum.h"
+#include "os/config/os_coscfg.h"
+#include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
+#include "os/xml/os_cosxml.h"
+
+inline constexpr char kDbDefaultProfileId[] = "20060526175022900";
+inline constexpr char kDbProfileShareFile[] = "profile.share";
+inline constexpr uint32_t kDbProfileBytes = 524288;  // of a document: the settings, and sorting rules of up to 393,216
+
+// A number in the driver's own section of the configuration; 0 when it isn't set.
+int DbDriverSetting(uint32_t tag);
+
+// The path of a folder, or of a file in it.
+std::string DbProfilePath(EOSPATH kind, const char* name = nullptr);
+const char* DbFileName(const char* path);  // the part behind the last '/'
+
+// The entries of a folder that match a pattern: for (DbFiles file(pattern); file.Next();) ... file.Info()
+class DbFiles {
+public:
+    explicit DbFiles(const std::string& pattern) : m_pattern(pattern) {}
+    ~DbFiles() { COsFile::FindClose(&m_info); }
+    DbFiles(const DbFiles&) = delete;
+    DbFiles& operator=(const DbFiles&) = delete;
+
+    bool Next();  // "." and ".." are left out
+    const OsFileInfo& Info() const { return m_info; }
+
+private:
+    const std::string m_pattern;
+    bool m_started = false;
+    OsFileInfo m_info = {};
+};
+
+// A profile file's whole text; a document ends with a zero byte that the size counts.
+struct DbProfileText {
+    OsPtr<char> text;
+    size_t size = 0;
+
+    EOSSTS Read(const char* path);  // says why it can't
+    // Whether it is a profile document at all, and not one of the former INI form.
+    bool IsDocument() const;
+    EOSSTS Parse(COsXml& xml) const;  // behind a byte-order mark
+};
+
+// Walks the children of the document's current element, which is the current one again in the end:
+//     for (DbXmlChildren child(xml); child.Next();) ... xml is at the child
+class DbXmlChildren {
+public:
+    explicit DbXmlChildren(COsXml& xml) : m_xml(xml), m_pushed(xml.NodePush() == OS_STS_SUCCESS) {}
+    ~DbXmlChildren()
+    {
+        if (m_pushed)
+            m_xml.NodePop();
+    }
+    DbXmlChildren(const DbXmlChildren&) = delete;
+    DbXmlChildren& operator=(const DbXmlChildren&) = delete;
+
+    bool Next()
+    {
+        const bool found = m_pushed && (m_started ? m_xml.NodeSibling() : m_xml.NodeChild()) == OS_STS_SUCCESS;
+        m_started = true;
+        return found;
+    }
+
+private:
+    COsXml& m_xml;
+    const bool m_pushed;
+    bool m_started = false;
+};
+
+std::string DbXmlName(COsXml& xml);  // of the current element
+
+// Values of a profile are being loaded or applied: rules and device callbacks act accordingly.
+class DbProfileState {
+public:
+    explicit DbProfileState(CDatabase* database) : m_database(database) { m_database->SetDbState(DB_STATE_PROFILE); }
+    ~DbProfileState() { m_database->ClearDbState(DB_STATE_PROFILE); }
+    DbProfileState(const DbProfileState&) = delete;
+    DbProfileState& operator=(const DbProfileState&) = delete;
+
+private:
+    CDatabase* const m_database;
+};
+
+// Whether a profile holds values of a setting with that access.
+inline bool DbIsProfileAccess(EDBACCESS access)
+{
+    return access != DB_ACCESS_UNDEFINED && access != DB_ACCESS_READONLY && access != DB_ACCESS_HIDDENRO;
+}
+
+int DbProfileWindows();  // how many scan windows the model offers
+
+enum class DbVisit { Skipped, Handled, Failed };
+
+// Visits all settings by id, window and bin. A machine setting that was handled stands for the whole window. False when
+// a visit failed, which ends the walk.
+template <class Visit>
+bool DbVisitSettings(Visit visit)
+{
+    const int windows = DbProfileWindows();
+    for (int id = 1; id < kDbLastId; ++id) {
+        for (int window = 0; window < windows; ++window) {
+            for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
+                CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[window][id][bin];
+                const DbVisit result = datum ? visit(datum) : DbVisit::Skipped;
+                if (result == DbVisit::Failed)
+                    return false;
+                if (result == DbVisit::Handled && bin == DB_BIN_MACHINE)
+                    break;
+            }
+        }
+    }
+    return true;
+}

@@ -1,0 +1,53 @@
+// The default profile gives every capability of the product its values, also for a second session of the same process.
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+#include <sstream>
+#include <string>
+
+#include "db/core/db_cdbdatum.h"
+#include "tests/support/driver/database.h"
+
+namespace {
+
+// What the catalogue of default values lists for the shipped driver.
+std::set<std::string> ProductCapabilities()
+{
+    std::set<std::string> names;
+    std::ifstream records(SUITE_SOURCE_DIR "/db/data/dbrecords.tsv");
+    for (std::string line; std::getline(records, line);) {
+        std::istringstream fields(line);
+        std::string symbol, set;
+        if (std::getline(fields, symbol, '\t') && std::getline(fields, set, '\t') && set == "product")
+            names.insert(symbol.substr(strlen("DB_ID_")));
+    }
+    return names;
+}
+
+TEST(DefaultProfile, SupportsWhatTheProductHas)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    // What the rules take away from the demonstration model.
+    const std::set<std::string> unsupported = {};
+
+    const std::set<std::string> product = ProductCapabilities();
+    ASSERT_EQ(product.size(), 215U);
+    for (int session = 0; session < 2; ++session) {
+        OsTestDatabase database;
+        for (int id = 1; id < kDbLastId; ++id) {
+            const CDbDatum* const item = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_SEARCH];
+            if (!item)
+                continue;
+            const bool expected = product.count(item->GetName()) && !unsupported.count(item->GetName());
+            EXPECT_EQ(database->IsIdSupported(static_cast<EDBID>(id)), expected) << item->GetName();
+        }
+        EXPECT_FALSE(database->TestDbState(DB_STATE_PROFILE));
+    }
+    EXPECT_FALSE(installation.IsLogged("NULL..."));
+    EXPECT_FALSE(installation.IsLogged("Unrecognized container"));
+}
+
+}  // namespace

@@ -1,0 +1,33 @@
+#pragma once
+// The capability database as a session has it after its open: names, default profile, the installed and the user's
+// profiles, and what a simulated scanner reports. One at a time in a process.
+
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "tests/support/common/installation.h"
+
+// The driver's services, with every message in the log.
+class OsTestDriverServices {
+public:
+    explicit OsTestDriverServices(int debug = 1);
+    ~OsTestDriverServices();
+    OsTestDriverServices(const OsTestDriverServices&) = delete;
+    OsTestDriverServices& operator=(const OsTestDriverServices&) = delete;
+};
+
+class OsTestDatabase {
+public:
+    // Scanner: a file of sim/models without its ending; empty: only the default profile is read. The task is the one that
+    // opened the session.
+    explicit OsTestDatabase(const std::string& scanner = "feeder", const char* interfaceopen = nullptr);
+    ~OsTestDatabase();
+    OsTestDatabase(const OsTestDatabase&) = delete;
+    OsTestDatabase& operator=(const OsTestDatabase&) = delete;
+
+    CDatabase* operator->() { return m_database; }
+    CDatabase* Get() { return m_database; }
+
+private:
+    CDatabase* m_database;
+};
