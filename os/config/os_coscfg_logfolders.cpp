@@ -77,9 +77,11 @@ size_t LogFoldersToKeep(const std::vector<LogFolder>& folders, long groups)
 void COsCfgImpl::ManageLogDirectories(const char* folder, COsThread* thread)
 {
     auto stopped = [thread] { return thread && thread->GetCommand() != OS_THREADCMD_RUN; };
-    const std::filesystem::path run =
-        folder && folder[0] ? folder : Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY);
-    if (!run.filename().string().starts_with("log."))
+    auto isrun = [](const std::filesystem::path& path) { return path.filename().string().starts_with("log."); };
+    std::filesystem::path run = folder && folder[0] ? folder : Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY);
+    if (!isrun(run))
+        run = run.parent_path();  // a library logs in a folder of its own inside the run's
+    if (!isrun(run))
         return;
 
     COsFile* const lock = OsNew<COsFile>();
@@ -150,6 +152,7 @@ void COsCfgImpl::StartManageLogDirectories()
     COsCfg::GetEnv("ZOR_CLEANLOGFOLDERS", "1", sizeof(clean), clean);
     if (clean[0] != '1' || !s_blTopMostApplication || COsCfg::IsWia())
         return;
+    memcpy(m_pvalues->m_szManagedLogDirectory, m_pvalues->m_szLogDirectory, sizeof(m_pvalues->m_szLogDirectory));
     m_pvalues->m_posthreadManageLogDirectories = OsNew<COsThread>();
     if (m_pvalues->m_posthreadManageLogDirectories)
         m_pvalues->m_posthreadManageLogDirectories->Start("managelogdirectories", ManageLogDirectoriesLaunchpad, this);
@@ -166,7 +169,8 @@ void COsCfgImpl::StopManageLogDirectories(bool wait)
 void* COsCfgImpl::ManageLogDirectoriesLaunchpad(void* thread)
 {
     auto* const posthread = static_cast<COsThread*>(thread);
-    static_cast<COsCfgImpl*>(posthread->GetArg())->ManageLogDirectories(nullptr, posthread);
+    auto* const cfg = static_cast<COsCfgImpl*>(posthread->GetArg());
+    cfg->ManageLogDirectories(cfg->m_pvalues->m_szManagedLogDirectory, posthread);
     return nullptr;
 }
 

@@ -212,6 +212,7 @@ struct OsCfgValues {
     COsFile* m_posfileLogLock;
     COsFile* m_posfileLogCollectorLock;  // may be the same object
     COsThread* m_posthreadManageLogDirectories;
+    char m_szManagedLogDirectory[512];  // the thread's own copy: the start goes on and may change the setting
 };
 
 // What g_poscfg owns; null without it.

@@ -32,9 +32,11 @@ std::set<std::string> ServicesVariables()
 std::set<std::string> RunFolders(const OsTestInstallation& installation)
 {
     std::set<std::string> found;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(installation.Var()))
-        if (entry.path().filename().string().starts_with("log.") && entry.is_directory())
-            found.insert(entry.path());
+    std::error_code gone;
+    for (std::filesystem::recursive_directory_iterator entry(installation.Var(), gone), end; !gone && entry != end;
+         entry.increment(gone))
+        if (entry->path().filename().string().starts_with("log.") && std::filesystem::is_directory(entry->path(), gone))
+            found.insert(entry->path());
     return found;
 }
 
@@ -93,12 +95,13 @@ TEST(Services, LibraryInProgramKeepsToItself)
 // The driver in an application that knows nothing of the suite: no services of its own, no variables.
 class ServicesDriver {
 public:
-    explicit ServicesDriver(const OsTestInstallation& installation) : m_path(installation.Opt("/zor_pilvo/lib/driver.so"))
+    explicit ServicesDriver(const OsTestInstallation& installation, const std::string& logging = "on")
+        : m_path(installation.Opt("/zor_pilvo/lib/driver.so"))
     {
         m_driver = dlopen(m_path.c_str(), RTLD_LAZY | RTLD_LOCAL);
         EXPECT_TRUE(m_driver) << dlerror();
         Call<void(const char*, bool)>("OsServicesProcessInterfaceOpen")(
-            "<task><interfaceopen><logging>on</logging></interfaceopen></task>", false);
+            ("<task><interfaceopen><logging>" + logging + "</logging></interfaceopen></task>").c_str(), false);
         Call<void(const char*, int)>("OsServicesStart")(nullptr, 0);
     }
     ~ServicesDriver()
@@ -131,6 +134,22 @@ TEST(Services, DriverOpensAgainAfterUnloading)
     }
     EXPECT_TRUE(installation.IsLogged("### OsServicesStop..."));
     EXPECT_EQ(ServicesVariables(), std::set<std::string>());
+}
+
+// Whoever scans all day without a fault finds no folders of logs, and after faults only those of the last runs.
+TEST(Services, DriverLeavesNoEmptyRuns)
+{
+    OsTestInstallation installation;
+    installation.AddModel();
+    const std::string runs = installation.Var("/zor_pilvo/vizi/log.");
+    for (int hour = 10; hour < 20; ++hour)
+        OsTestInstallation::Write(runs + "20250101" + std::to_string(hour) + "00/driver/driver.log", "x");
+    {
+        ServicesDriver driver(installation, "off");
+        for (int wait = 0; wait < 500 && RunFolders(installation).size() > 6; ++wait)
+            usleep(10000);  // a thread of the driver tidies
+    }
+    EXPECT_EQ(RunFolders(installation).size(), 5u);  // with the run itself they were six
 }
 
 // Every path kind, folder setting and folder of an installed driver, as its report tells them. The expected lines stand

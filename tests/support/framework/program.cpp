@@ -15,3 +15,9 @@ OsTestServices::OsTestServices(int debug)
     setenv("ZOR_DEBUG", std::to_string(debug).c_str(), 1);
     OsServicesStart(nullptr, 0);
 }
+
+OsTestServices::~OsTestServices()
+{
+    OsServicesStop();
+    unsetenv("ZOR_DEBUG");
+}

@@ -9,7 +9,7 @@
 class OsTestServices {
 public:
     explicit OsTestServices(int debug = 1);
-    ~OsTestServices() { OsServicesStop(); }
+    ~OsTestServices();
     OsTestServices(const OsTestServices&) = delete;
     OsTestServices& operator=(const OsTestServices&) = delete;
 };
