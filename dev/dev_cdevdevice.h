@@ -122,6 +122,17 @@ public:
 private:
     using Entry = char* (*)(char*);
 
+    bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
+    bool IsOnline(EDBID_FIRMWARE firmware);
+    // Restarts one of the kept tasks with a command, and sends a finished one.
+    void StartCommand(COsXmlTask* task, const char* command);
+    const char* SendCommand(COsXmlTask* task, const char* command, EDBID_FIRMWARE firmware);
+    EDEVSTS SendText(const char* command, const char* inner, const char* text);
+    EDEVSTS SendValue(EDBID_FIRMWARE firmware, EDBID id, const char* command, const char* devicetype);
+    EDEVSTS DiagnosticSend(EDBID_FIRMWARE firmware, const char* type, const char* value, const DpContext& context);
+    const char* DiagnosticRunUnsupported(DeviceLog* log);
+    void UnpackScannerTrace();
+
     CDatabase* m_database = nullptr;
     CDev* m_device = nullptr;
     COsXmlTask* m_opentask = nullptr;      // interface open and close, diagnostics
@@ -142,7 +153,7 @@ private:
     int m_onlinestatus = 2;  // a value of DB_ID_DEVICEONLINE
 
     bool m_sessionbegun[kDevModuleSlots] = {};
-    bool m_resourcebegun = false;
+    std::atomic<bool> m_resourcebegun{false};
     std::atomic<bool> m_allowresourcelock{false};
     std::atomic<bool> m_scanbegun{false};
     std::atomic<bool> m_scanning{false};
