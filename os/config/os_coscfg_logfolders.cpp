@@ -90,7 +90,7 @@ void COsCfgImpl::ManageLogDirectories(const char* folder, COsThread* thread)
     lock->Open((run / "log.lock").c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE);
     ReleaseLogLocks();
     m_pvalues->m_posfileLogLock = lock;
-    if (strcmp(s_szUniqueName, "logcollector") == 0)
+    if (strcmp(m_pvalues->m_szFudge, "logcollector") == 0)
         m_pvalues->m_posfileLogCollectorLock = lock;
 
     const long groups = strtol(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGBACKUP), nullptr, 0);
