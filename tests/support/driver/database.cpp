@@ -3,9 +3,32 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <sstream>
 
 #include "os/config/os_services.h"
 #include "os/xml/os_cosresource.h"
+
+namespace {
+
+// "+key", "-key" (with its values and limits), "+key=value" or "-key=value"
+void ChangeConfiguration(CDatabase* database, const std::string& change)
+{
+    const std::string key = change.substr(1, change.find('=') - 1);
+    const std::string value = key.size() + 1 < change.size() ? change.substr(key.size() + 2) : "";
+    const bool add = change[0] == '+';
+    if (!value.empty()) {
+        (database->*(add ? &CDatabase::ConfigEnumAdd : &CDatabase::ConfigEnumDelete))(key.c_str(), value.c_str(), DB_CONFIGTARGET_MODEL);
+    } else if (add) {
+        database->ConfigAdd(key.c_str(), DB_CONFIGTARGET_MODEL);
+    } else {
+        while (const char* const listed = database->ConfigEnumGetFirst(key.c_str(), DB_CONFIGTARGET_MODEL))
+            database->ConfigEnumDelete(key.c_str(), std::string(listed).c_str(), DB_CONFIGTARGET_MODEL);
+        for (const char* const part : {"", "_rangemin", "_rangemax"})
+            database->ConfigDelete((key + part).c_str(), DB_CONFIGTARGET_MODEL);
+    }
+}
+
+}  // namespace
 
 OsTestDriverServices::OsTestDriverServices(int debug)
 {
@@ -24,9 +47,14 @@ OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interface
     EXPECT_EQ(m_database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false), 0);
     if (scanner.empty())
         return;
-    const std::string inquiry = OsTestInstallation::Read(SUITE_SOURCE_DIR "/sim/models/" + scanner + ".xml");
+    std::istringstream words(scanner);
+    std::string word;
+    words >> word;
+    const std::string inquiry = OsTestInstallation::Read(SUITE_SOURCE_DIR "/sim/models/" + word + ".xml");
     EXPECT_TRUE(m_database->ConfigLoadReportInquiry(inquiry.c_str(), inquiry.size(), false, false, DB_ID_FIRMWARE_ENUM_ADF));
     EXPECT_TRUE(m_database->ConfigProcessReportInquiry("Demo 1000", nullptr));
+    while (words >> word)
+        ChangeConfiguration(m_database, word);
     EXPECT_EQ(m_database->FixDefaultAll(), 0);
 }
 

@@ -18,8 +18,9 @@ public:
 
 class OsTestDatabase {
 public:
-    // Scanner: a file of sim/models without its ending; empty: only the default profile is read. The task is the one that
-    // opened the session.
+    // Scanner: a file of sim/models without its ending; empty: only the default profile is read. What the scanner reports
+    // can be changed behind it: "everything -duplex +preview +background_adf=white -papersource=adf". The task is the one
+    // that opened the session.
     explicit OsTestDatabase(const std::string& scanner = "feeder", const char* interfaceopen = nullptr);
     ~OsTestDatabase();
     OsTestDatabase(const OsTestDatabase&) = delete;
