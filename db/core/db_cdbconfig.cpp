@@ -43,6 +43,7 @@ std::string CDbConfigImpl::WithPrefix(const char* id) const
 
 CDbConfigImpl::Entry* CDbConfigImpl::Add(std::string_view key)
 {
+    const std::lock_guard lock(m_lock);
     const auto found = m_entries.find(key);
     if (found != m_entries.end())
         return &found->second;
@@ -55,12 +56,14 @@ CDbConfigImpl::Entry* CDbConfigImpl::Add(std::string_view key)
 
 CDbConfigImpl::Entry* CDbConfigImpl::Find(std::string_view key)
 {
+    const std::lock_guard lock(m_lock);
     const auto found = m_entries.find(key);
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
 void CDbConfigImpl::Delete(std::string_view key)
 {
+    const std::lock_guard lock(m_lock);
     const auto found = m_entries.find(key);
     if (found != m_entries.end())
         m_entries.erase(found);
@@ -68,12 +71,14 @@ void CDbConfigImpl::Delete(std::string_view key)
 
 const char* CDbConfigImpl::ValueFrom(std::string_view key, bool behind, std::string_view prefix) const
 {
+    const std::lock_guard lock(m_lock);
     const auto found = behind ? m_entries.upper_bound(key) : m_entries.lower_bound(key);
     return found != m_entries.end() && found->first.starts_with(prefix) ? found->first.c_str() + prefix.size() : nullptr;
 }
 
 void CDbConfigImpl::SetString(std::string_view key, const char* text)
 {
+    const std::lock_guard lock(m_lock);
     Entry* const entry = Add(key);
     if (!entry) {
         OsLogSerious("cfg>>> unable to add item...<%.*s>", static_cast<int>(key.size()), key.data());
@@ -84,8 +89,15 @@ void CDbConfigImpl::SetString(std::string_view key, const char* text)
     entry->number = text && text[0] >= '0' && text[0] <= '9' ? strtoll(text, nullptr, 10) : 0;
 }
 
+bool CDbConfigImpl::IsEmpty() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_entries.empty();
+}
+
 void CDbConfigImpl::SetNumber(std::string_view key, int64_t number)
 {
+    const std::lock_guard lock(m_lock);
     if (Entry* const entry = Add(key))
         entry->number = number;
     else

@@ -2,6 +2,7 @@
 // The store behind CDbConfig, and the handlers by which report inquiries fill it.
 
 #include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -38,7 +39,7 @@ public:
     Entry* Add(std::string_view key);   // the existing entry, a new one, or null when the store is full
     Entry* Find(std::string_view key);
     void Delete(std::string_view key);
-    bool IsEmpty() const { return m_entries.empty(); }
+    bool IsEmpty() const;
     // The first key behind (or at) a key, when it has the prefix: the rest of that key, else null.
     const char* ValueFrom(std::string_view key, bool behind, std::string_view prefix) const;
     void SetString(std::string_view key, const char* text);
@@ -94,7 +95,9 @@ private:
     EOSSTS SetLimit(const char* content, bool max);
     EOSSTS SetSorting(const char* name, const char* content);
 
+    // An entry stays at its place until it is deleted. The scan thread and the front end's event thread come here, too.
     std::map<std::string, Entry, std::less<>> m_entries;
+    mutable std::recursive_mutex m_lock;
     CDatabase* m_database;
     COsXml* m_reader = nullptr;
     std::string m_dbconfig;
