@@ -234,6 +234,7 @@ public:
     // The image-processing host that serves a role for a slot; may be null.
     CDevZiriv* UseZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware);
     EDEVSTS ZirivInterfaceOpen();
+    void DropFlatbed();  // the model then counts as one without a flatbed
 
     EDEVSTS SessionBegin(DevMessageProc messageproc, bool calledback, COsThread* thread);
     EDEVSTS ZirivSessionBegin();
@@ -263,7 +264,8 @@ public:
     EDEVSTS SetOcpButtons(const char* text);
     EDEVSTS Sortappconfig(const char* text);
     int GetOcpButton();
-    bool IsFlatbedInstalled();  // its module is loaded, or will be
+    bool HasFeeder();
+    bool HasFlatbed();  // with a module of its own, which hasn't failed
 
     // ---- The scanner's locks and its settings: dev_cdevimpl_resource.cpp, dev_cdevimpl_setup.cpp ----
 
@@ -438,4 +440,38 @@ public:
                          bool flag1, const char* text2, bool flag2, bool flag3);
 
     DevImplPod* m_pod = nullptr;
+
+private:
+    // The hosts in use that have image processing or a drvlet. Null: this slot needs none, or there is no flatbed.
+    struct ZirivSlots {
+        CDevZiriv* adf;
+        CDevZiriv* flatbed;
+    };
+    ZirivSlots GetZirivSlots();
+
+    // Steps of the interface open
+    bool CreateHosts(CDev* dev);
+    void CreateSessionObjects();
+    void StartDataThread();
+    EDEVSTS OpenModules();
+    EDEVSTS OpenDriverEvent();
+
+    // Steps of the session begin and the complete open
+    static int GetForcedNumber(unsigned tag);  // a setting of the driver's own section; 0 without one
+    EDEVSTS TakeScanner();
+    EDEVSTS BeginSessions();
+    EDEVSTS BeginBothSessions();
+    EDEVSTS RegisterInPnpList();
+    bool RegisterModuleCallbacks();
+    void ConnectValues();
+    void ChooseProfile();
+    void UpdateScanner();
+
+    bool DecideFlatbedState();
+    EDEVSTS SendAttributes(EDBID_FIRMWARE slot, CDevZiriv* ziriv, bool setupscan);
+
+    void LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware);
+    bool IsImageAvailableKnown();
+
+    bool QueryEcdo(EDBID_FIRMWARE firmware, COsXmlTask* task, DbEcdoHeader* list, DbEcdoCustomHeader* customlist);
 };

@@ -1,0 +1,156 @@
+#define OS_UNIT "dev_cdevimpl"
+// The device object's construction, its status words, and the small things that it passes on.
+
+#include "dev/dev_cdevimpl.h"
+
+#include <iterator>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevdata.h"
+#include "dev/dev_cdevdevice.h"
+#include "os/core/os_habits.h"
+
+CDevImpl::CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,
+                   CDevData** dataout)
+{
+    m_pod = OsNew<DevImplPod>();
+    if (!m_pod) {
+        OsLogSerious("Nope nope nope...");
+        return;
+    }
+    m_pod->database = database;
+    m_pod->dev = dev;
+    m_pod->driver = driver;
+    m_pod->statuscallback = statuscallback;
+    m_pod->devdataout = dataout;
+    if (!data)
+        return;
+    m_pod->devdata = data;
+    m_pod->devdataborrowed = true;
+    if (dataout)
+        *dataout = data;
+}
+
+// ---- Status ----
+
+const char* CDevImpl::GetLexiconStatus(EDEVSTS status)
+{
+    static constexpr const char* kWords[] = {
+        "success", "fail", "fail", "busy", "calibrationrequired", "cancel", "cleanguides", "coveropen", "criticalerror",
+        "disconnected", "multifeed", "ecdocustomlearnfail", "endofoutput", "fail", "lampswarming", "nomemory",
+        "nofeederfound", "noimageready", "noprintheadfound", "notcomplete", "notenoughcolor", "notenoughpages",
+        "nowhitepatchfound", "paperjam", "imageprocessingerror", "nomedia", "endofsheet", "fail", "fail", "useraction",
+        "fail", "notowner",
+    };
+    static_assert(std::size(kWords) == DEV_STS_LAST);
+    return status >= 0 && status < DEV_STS_LAST ? kWords[status] : "fail";
+}
+
+int CDevImpl::GetDeviceStatus()
+{
+    constexpr int kOffline = 3;
+    return m_pod->devdevice ? m_pod->devdevice->GetDeviceStatus() : kOffline;
+}
+
+EDEVSTS CDevImpl::GetDeviceStatusCallback()
+{
+    return m_pod->callbackstatus;
+}
+
+void CDevImpl::SetDeviceStatusCallback(EDEVSTS status)
+{
+    m_pod->callbackstatus = status;
+}
+
+void CDevImpl::SetLastErrorText(const char* text)
+{
+    if (text)
+        m_pod->lasterror.Set(text);
+}
+
+const char* CDevImpl::GetLastErrorText()
+{
+    return m_pod->lasterror.Get();
+}
+
+bool CDevImpl::SetUpdateMeters(bool update)
+{
+    return m_pod->updatemeters.exchange(update);
+}
+
+// ---- Callbacks of the session ----
+
+void CDevImpl::MessageProc(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons)
+{
+    if (const DevMessageProc proc = m_pod->messageproc)
+        proc(dialog, message, text, number, buttons);
+}
+
+EOSSTS CDevImpl::RegisterPnpchangeProc(DevCallback callback, void* user)
+{
+    m_pod->pnpchangeuser = user;
+    m_pod->pnpchange = callback;
+    return OS_STS_SUCCESS;
+}
+
+void CDevImpl::PnpChange(const char* text)
+{
+    const DevCallback callback = m_pod->pnpchange;
+    if (!callback)
+        return;
+    DevCallBackData data{m_pod->pnpchangeuser, text};
+    callback(&data);
+}
+
+// ---- What others answer ----
+
+EOSSTS CDevImpl::UnpackScanHistory(const char* file, const char* out, OsTimeRecord* since)
+{
+    if (!m_pod->devdata) {
+        OsLogError("ppod->m_pdevdata is null...");
+        return OS_STS_FAIL;
+    }
+    return m_pod->devdata->UnpackScanHistory(file, out, since);
+}
+
+EDEVSTS CDevImpl::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* text)
+{
+    OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
+    m_pod->devdevice->SendMeterCommand(firmware, type, id, text);
+    return DEV_STS_SUCCESS;
+}
+
+EDEVSTS CDevImpl::SetOcpButtons(const char* text)
+{
+    OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
+    return m_pod->devdevice->SetOcpButtons(m_pod->database->GetFirmware(), text);
+}
+
+EDEVSTS CDevImpl::Sortappconfig(const char* text)
+{
+    OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
+    return m_pod->devdevice->Sortappconfig(text);
+}
+
+int CDevImpl::GetOcpButton()
+{
+    if (!HasFeeder())
+        return 0;
+    if (const EDEVSTS status = ResourceLock(false)) {
+        OsLogError("CDevImpl::Failed to lock resource %d", status);
+        return 0;
+    }
+    const EDEVSTS status = m_pod->devdevice ? m_pod->devdevice->GetOcpButton(DB_ID_FIRMWARE_ENUM_ADF) : DEV_STS_FAIL;
+    ResourceUnlock(false);
+    return status == DEV_STS_SUCCESS ? m_pod->database->ConfigGetNumber("ocpbutton", DB_CONFIGTARGET_MODEL) : 0;
+}
+
+bool CDevImpl::HasFeeder()
+{
+    return m_pod->database->ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_MODEL);
+}
+
+bool CDevImpl::HasFlatbed()
+{
+    return m_pod->database->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
+}
