@@ -8,7 +8,7 @@
 CDbSorter::CDbSorter(CDatabase*) {}
 CDbSorter::~CDbSorter() = default;
 EOSSTS CDbSorter::Set(int, EDB_SORTER_DATATYPE, const char*) { return OS_STS_SUCCESS; }
-const char* CDbSorter::Get(EDB_SORTER_FEATURE, EDB_SORTER_DATATYPE, bool) { return ""; }
+const char* CDbSorter::Get(EDB_SORTER_FEATURE, EDB_SORTER_DATATYPE, bool) { return static_cast<char*>(OsAlloc(1)); }
 char* CDbSorter::GetAll(EDB_SORTER_DATATYPE, bool) { return static_cast<char*>(OsAlloc(1)); }
 EOSSTS CDbSorter::Clear(int) { return OS_STS_SUCCESS; }
 EOSSTS CDbSorter::SaveProfile() { return OS_STS_SUCCESS; }
