@@ -116,9 +116,17 @@ private:
     static constexpr int kShared = 7;  // machine-wide values
 
     EOSSTS LoadFile(bool setflags, bool convertini, bool convertonly);
+    EOSSTS ReadShared(COsXml& xml);
+    EOSSTS ApplyDocument(const char* group, const char* filename, unsigned size);
+    EOSSTS ApplyValues(COsXml& xml);
+    EOSSTS ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datum, bool& unsupportedresponse);
+    void ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* text, bool& unsupportedresponse);
+    void ApplySorting(COsXml& xml, const char* group);
+    void ApplyShared(const CDbProfileItem& base);
     void ClearFlags();
     void AddName(const char* language, COsXml& xml);
     void FindGraphic();
+    void KeepGraphic();
 
     CDatabase* const m_database;
     COsXmlTask* const m_task;

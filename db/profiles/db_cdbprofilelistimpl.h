@@ -43,7 +43,7 @@ public:
     EOSSTS UpdateShare(EDBID id);
     EOSSTS ResetAllProfileNotifications();
 
-    // Editing
+    // Editing. Original: the profile that the new one is made from; it keeps the original's name, unless keepname is set.
     EOSSTS Create(const char* name, const char* graphicfilename, CDbProfileItem* original, bool withoutnames,
                   bool noshortcuts, bool keepname);
     EOSSTS Save();
@@ -83,6 +83,12 @@ private:
     EOSSTS LoadInstalled(unsigned& next);
     EOSSTS LoadUser(unsigned& next, unsigned originals);
     EOSSTS ConvertFormerFamily();
+
+    EOSSTS CheckNewName(const char* name) const;
+    bool IsOnlySharedModified() const;
+    EOSSTS CreateFile(const char* name, const char* graphicfilename, const char* type, CDbProfileItem* original,
+                      bool isgiven, bool withoutnames, bool keepname);
+    bool RemoveSlot(unsigned slot);  // with the profile's file
 
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile

@@ -2,10 +2,13 @@
 
 #include "db/profiles/db_profiles.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "db/core/db_cdbenum.h"
+#include "os/xml/os_cosxmltask.h"
 
 namespace {
 
@@ -85,4 +88,86 @@ int DbProfileWindows()
 {
     CDbDatum* const window = CDbDatum::ms_pdatumcommon->slot[0][DB_ID_WINDOW][DB_BIN_MACHINE];
     return window ? std::min(static_cast<CDbEnum*>(window)->GetDefaultItemCount(), kDbWindows) : 0;
+}
+
+bool DbProfilePlace::Parse(const std::string& element, DbProfilePlace& place)
+{
+    if (element.starts_with('m')) {
+        place = {0, DB_BIN_MACHINE};
+        return true;
+    }
+    constexpr struct {
+        const char* prefix;
+        EDBBIN bin;
+    } kImages[] = {{"fb", DB_BIN_BITONAL_FRONT}, {"rb", DB_BIN_BITONAL_REAR}, {"fc", DB_BIN_COLOR_FRONT}, {"rc", DB_BIN_COLOR_REAR}};
+    for (const auto& image : kImages) {
+        if (element.starts_with(image.prefix)) {
+            place = {static_cast<int>(strtol(element.c_str() + 2, nullptr, 10)), image.bin};
+            return true;
+        }
+    }
+    return false;
+}
+
+CDbDatum* DbProfilePlace::Find(EDBID id) const
+{
+    if (window < 0 || window >= kDbWindows)
+        return nullptr;
+    CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[window][id][bin];
+    return datum && DbIsProfileAccess(datum->GetAccess()) ? datum : nullptr;
+}
+
+void DbAddCdata(COsXmlTask& task, const char* name, const char* text)
+{
+    // The text must not end its own section.
+    std::string safe = text;
+    for (size_t at = safe.find("]]>"); at != std::string::npos; at = safe.find("]]>", at))
+        safe.replace(at, 3, "]] >");
+    task.AddArgumentSafe(name, safe.c_str());
+}
+
+void DbAddPlain(COsXmlTask& task, const char* name, const char* text)
+{
+    if (strchr(text, '<'))
+        DbAddCdata(task, name, text);
+    else
+        task.AddArgument(name, text);
+}
+
+EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
+{
+    char temporary[512] = "";
+    const std::string folder(filename, DbFileName(filename));
+    if (COsFile::GetTempName(folder.c_str(), temporary, "saving", sizeof temporary) != OS_STS_SUCCESS)
+        return OS_STS_FAIL;
+    const bool saved =
+        COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size()) == OS_STS_SUCCESS &&
+        COsFile::Move(temporary, filename) == OS_STS_SUCCESS;
+    if (!saved && COsFile::Exists(temporary))
+        COsFile::Delete(temporary, OS_FILETYPE_FILE);
+    return saved ? OS_STS_SUCCESS : OS_STS_FAIL;
+}
+
+void DbStore(CDbDatum* datum, int value)
+{
+    datum->CopyCurrentLong(value);
+    datum->SetProfileLong(value);
+}
+
+void DbStore(CDbDatum* datum, const char* text)
+{
+    datum->CopyCurrentString(text);
+    datum->UpdateProfilesString();
+}
+
+const DbSharedValue* DbFindShared(EDBID id)
+{
+    const DbSharedValue* const found = std::find_if(std::begin(kDbSharedValues), std::end(kDbSharedValues),
+                                                    [=](const DbSharedValue& value) { return value.id == id; });
+    return found == std::end(kDbSharedValues) ? nullptr : found;
+}
+
+bool DbIsOwnerSet(CDatabase* database, EDBID owner, int value)
+{
+    return database->IsIdSupported(owner) && database->GetCurrentLongFromId(owner) == value;
 }

@@ -77,6 +77,46 @@ private:
 
 std::string DbXmlName(COsXml& xml);  // of the current element
 
+// Where a value element of a document belongs: "m" (the machine) or an image and a window, as "fb00" or "rc01".
+struct DbProfilePlace {
+    int window;
+    EDBBIN bin;
+
+    static bool Parse(const std::string& element, DbProfilePlace& place);
+    CDbDatum* Find(EDBID id) const;  // null: no such setting, or none that a profile may change
+};
+
+// Texts in a document. As CDATA always, or only when it holds markup.
+void DbAddCdata(COsXmlTask& task, const char* name, const char* text);
+void DbAddPlain(COsXmlTask& task, const char* name, const char* text);
+
+// Saves a document with its terminating zero byte. The file that stands there is replaced only by a complete one.
+EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);
+
+// Puts a value straight into a setting, as its current and its profile's value. The rules run when all are in.
+void DbStore(CDbDatum* datum, int value);
+void DbStore(CDbDatum* datum, const char* text);
+
+// Values that belong either to each profile or to the machine, as another setting says; in the order of the file that
+// keeps the machine's.
+struct DbSharedValue {
+    EDBID id;
+    EDBID owner;
+    bool isrange;
+};
+inline constexpr DbSharedValue kDbSharedValues[] = {
+    {DB_ID_ADFTIMEOUTENABLED, DB_ID_ADFUNIQUE, false},
+    {DB_ID_TRANSPORTAUTOSTART, DB_ID_ADFUNIQUE, false},
+    {DB_ID_TRANSPORTTIMEOUT, DB_ID_ADFUNIQUE, true},
+    {DB_ID_TRANSPORTTIMEOUTRESPONSE, DB_ID_ADFUNIQUE, false},
+    {DB_ID_ENERGYSTAR, DB_ID_LOWPOWERMODEUNIQUE, true},
+    {DB_ID_POWEROFFTIMEOUTENABLED, DB_ID_LOWPOWERMODEUNIQUE, false},
+    {DB_ID_POWEROFFTIMEOUT, DB_ID_LOWPOWERMODEUNIQUE, true},
+};
+const DbSharedValue* DbFindShared(EDBID id);  // null: every profile has its own
+// Whether the values of an owner are the machine's (kDbFalse) or each profile's (kDbTrue).
+bool DbIsOwnerSet(CDatabase* database, EDBID owner, int value);
+
 // Values of a profile are being loaded or applied: rules and device callbacks act accordingly.
 class DbProfileState {
 public:

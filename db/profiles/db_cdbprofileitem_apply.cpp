@@ -1,0 +1,267 @@
+#define OS_UNIT "db_cdbprofilelist"
+// Puts the values of a profile document into the database. They are stored as they come; the rules run over everything
+// once all are in.
+
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "db/core/db_cdbenum.h"
+#include "db/profiles/db_cdbprofileitem.h"
+#include "db/profiles/db_profiles.h"
+#include "os/core/os_cosstring.h"
+
+namespace {
+
+constexpr int kApplyTextBytes = 1024;
+
+// These groups only bring the values that they hold; any other document is a whole profile.
+bool IsPartialGroup(const char* group)
+{
+    return group && (strcmp(group, "profileiaprinter") == 0 || strcmp(group, "profilenoiaprinter") == 0 ||
+                     strcmp(group, "profilesortbarcode") == 0);
+}
+
+// A file that lasts as long as this does.
+struct ApplyTemporary {
+    char path[512] = "";
+
+    ~ApplyTemporary() { Delete(); }
+    void Delete()
+    {
+        if (path[0] && COsFile::Exists(path))
+            COsFile::Delete(path, OS_FILETYPE_FILE);
+        path[0] = '\0';
+    }
+};
+
+}  // namespace
+
+EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const char* filename, unsigned size, bool quiet)
+{
+    const DbProfileState applying(m_database);
+    const bool isreset = !quiet && !IsPartialGroup(group);
+    if (isreset) {
+        const EOSSTS status = ResetToDatabaseResource(false);
+        if (status != OS_STS_SUCCESS) {
+            OsLogError("ResetToDatabaseResource failed...");
+            return status;
+        }
+    }
+    const bool isgiven = filename && filename[0];
+    if (isgiven || m_filename[0]) {
+        const EOSSTS status = ApplyDocument(group, isgiven ? filename : m_filename, isgiven ? size : 0);
+        if (status != OS_STS_SUCCESS)
+            return status;
+    }
+    if (base)
+        ApplyShared(*base);
+    SetProfileContainer();
+    if (!quiet)
+        FixCurrentAccessAll();
+    if (isreset)
+        m_database->NotifyResetProfiles();
+    return OS_STS_SUCCESS;
+}
+
+// Size 0: the whole file.
+EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, unsigned size)
+{
+    DbProfileText file;
+    if (file.Read(filename) != OS_STS_SUCCESS)
+        return OS_STS_FAIL;
+    if (size > file.size) {
+        OsLogError("Failed to open profile...<%s>", filename);
+        return OS_STS_FAIL;
+    }
+    if (size)
+        file.size = size;
+    if (OsLogIsDebug())
+        DumpProfile("SetCurrent", file.text.get(), static_cast<unsigned>(file.size));
+
+    ApplyTemporary converted;
+    if (!file.IsDocument()) {
+        ApplyTemporary former;
+        const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+        if (COsFile::GetTempName(folder, former.path, "ini", sizeof former.path) != OS_STS_SUCCESS ||
+            COsFile::WriteFile(former.path, file.text.get(), false, false, -1, file.size) != OS_STS_SUCCESS ||
+            ConvertIni2Xml(former.path, false, converted.path, sizeof converted.path) != OS_STS_SUCCESS ||
+            file.Read(converted.path) != OS_STS_SUCCESS)
+            return OS_STS_FAIL;
+    }
+
+    COsXml xml;
+    if (file.Parse(xml) != OS_STS_SUCCESS) {
+        OsLogSerious("Load failed...");
+        return OS_STS_FAIL;
+    }
+    if (DbXmlName(xml) != "profile") {
+        OsLogSerious("profile tag not found...");
+        return OS_STS_FAIL;
+    }
+    bool found = false;
+    for (DbXmlChildren part(xml); !found && part.Next();) {
+        found = DbXmlName(xml) == "database";
+        if (!found)
+            continue;
+        const EOSSTS status = ApplyValues(xml);
+        if (status != OS_STS_SUCCESS)
+            return status;
+    }
+    if (!found) {
+        OsLogSerious("database tag not found...");
+        return OS_STS_FAIL;
+    }
+    ApplySorting(xml, group);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileItem::ApplyValues(COsXml& xml)
+{
+    bool unsupportedresponse = false;
+    // Whether some values are the profile's at all depends on two others, which come first.
+    for (const bool owners : {true, false}) {
+        for (DbXmlChildren entry(xml); entry.Next();) {
+            if (DbXmlName(xml) != "d")
+                continue;
+            char keyword[64] = "";
+            if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS) {
+                if (owners)
+                    OsLogSerious("missing id...");
+                continue;
+            }
+            DbLookup2* const lookup = m_database->LookupDriverLexicon(keyword);
+            if (!lookup || (lookup->id == DB_ID_ADFUNIQUE || lookup->id == DB_ID_LOWPOWERMODEUNIQUE) != owners)
+                continue;
+            const EDBID id = static_cast<EDBID>(lookup->id);
+            const DbSharedValue* const shared = DbFindShared(id);
+            for (DbXmlChildren child(xml); child.Next();) {
+                const std::string element = DbXmlName(xml);
+                if (element == "enum") {
+                    CDbDatum* const list = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_MACHINE];
+                    if (id == DB_ID_SNAPTOSIZE && SetCurrentEnumList(lookup, list, &xml) != OS_STS_SUCCESS)
+                        OsLogSerious("SetCurrentEnumList failed...");
+                    else if (id == DB_ID_WINDOWBIN)
+                        SetCurrentWindowTag(&xml);
+                    continue;
+                }
+                DbProfilePlace place;
+                if (!DbProfilePlace::Parse(element, place)) {
+                    OsLogSerious("unrecognized tag...<%s>", element.c_str());
+                    continue;
+                }
+                CDbDatum* const datum = place.Find(id);
+                if (!datum || (shared && DbIsOwnerSet(m_database, shared->owner, kDbFalse)))
+                    continue;
+                const EOSSTS status = ApplyValue(xml, lookup, datum, unsupportedresponse);
+                if (status != OS_STS_SUCCESS)
+                    return status;
+            }
+        }
+    }
+    if (unsupportedresponse)
+        HandleUnsupportedAdfTimeoutResponse();
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileItem::ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datum, bool& unsupportedresponse)
+{
+    char text[kApplyTextBytes] = "";
+    if (xml.NodeGetContent(text, sizeof text) != OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;  // longer than any value
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        if (strstr(text, "<enum>"))
+            SetCurrentEnumList(lookup, datum, &xml);
+        else
+            ApplyEnum(lookup, datum, text, unsupportedresponse);
+        return OS_STS_SUCCESS;
+    case DB_CONTAINERTYPE_STRING:
+        // A sound is known by its name alone; the file lies with the user's sounds.
+        if (datum->GetId() == DB_ID_MULTIFEEDSOUND && text[0])
+            DbStore(datum, DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESSOUNDS_USER, DbFileName(text)).c_str());
+        else
+            DbStore(datum, text);
+        return OS_STS_SUCCESS;
+    case DB_CONTAINERTYPE_RANGE: SetCurrentWithinRange(datum, static_cast<int>(strtol(text, nullptr, 10))); return OS_STS_SUCCESS;
+    default: OsLogSerious("unrecognized container...%d", datum->GetContainerType()); return OS_STS_FAIL;
+    }
+}
+
+// The scanner may not offer a value now: the setting then keeps its default.
+void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* text, bool& unsupportedresponse)
+{
+    const EDBID id = datum->GetId();
+    const DbLookup2Enum* const entry = m_database->LookupLexiconEnum(lookup, text);
+    if (!entry) {
+        if (id == DB_ID_STAMPGRAPHICFILENAME) {
+            if (!ValidateStampGraphicFile(datum, lookup, text))
+                OsLogDebug("Not a valid stamp graphic (bad parameter?)... edbid=%d <%s>", id, text);
+        } else if (!ValidateEcdo(datum, lookup, text)) {
+            OsLogSerious("LookupLexiconEnum failed...edbid=%d <%s>", id, text);
+        }
+        return;
+    }
+    if (m_database->EnumHasCurrentItem(datum, entry->value))
+        return DbStore(datum, entry->value);
+
+    switch (id) {
+    case DB_ID_MULTIFEEDRESPONSE:
+        if (m_database->EnumHasCurrentItem(datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER)) {
+            OsLogDebug("Discarding unsupported MULTIFEEDRESPONSE value from profile (using 'Pause')...%d %d <%s>", id,
+                       entry->value, text);
+            DbStore(datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
+        } else {
+            OsLogDebug("Discarding unsupported MULTIFEEDRESPONSE value from profile (using Default)...%d %d <%s>", id,
+                       entry->value, text);
+        }
+        return;
+    case DB_ID_TRANSPORTTIMEOUTRESPONSE:
+        OsLogDebug("Discarding unsupported Transport Timeout Response value from profile...%d %d <%s>", id, entry->value, text);
+        unsupportedresponse = true;
+        return;
+    default: OsLogDebug("Discarding unsupported value from profile...%d %d <%s>", id, entry->value, text); return;
+    }
+}
+
+void CDbProfileItem::ApplySorting(COsXml& xml, const char* group)
+{
+    if (IsPartialGroup(group) && strcmp(group, "profilesortbarcode") != 0)
+        return;
+    const int features = IsPartialGroup(group) ? 0x10000000 : 0x30000000;
+    m_database->SorterResetXml(features);
+    for (DbXmlChildren part(xml); part.Next();) {
+        if (DbXmlName(xml) != "sorter")
+            continue;
+        const int size = m_database->SorterGetMaxBufferSize();
+        const OsPtr<char> rules(OsAlloc(size));
+        if (rules && xml.NodeGetContent(rules.get(), size) == OS_STS_SUCCESS && rules[0])
+            m_database->SorterSetXml(features, rules.get(), true);
+        return;
+    }
+    m_database->SorterSetXml(features, nullptr, true);
+}
+
+// The machine's own values stand above those of any profile.
+void CDbProfileItem::ApplyShared(const CDbProfileItem& base)
+{
+    if (!base.m_shared)
+        return;
+    for (size_t i = 0; i < std::size(kDbSharedValues); ++i) {
+        const DbSharedValue& shared = kDbSharedValues[i];
+        CDbDatum* const datum =
+            m_database->IsIdSupported(shared.id) && DbIsOwnerSet(m_database, shared.owner, kDbFalse) ? m_database->Find(shared.id)
+                                                                                                     : nullptr;
+        if (!datum)
+            continue;
+        const int value = (*base.m_shared)[i];
+        if (shared.isrange && shared.owner == DB_ID_LOWPOWERMODEUNIQUE) {
+            SetCurrentWithinRange(datum, value);
+        } else if (shared.id == DB_ID_TRANSPORTTIMEOUTRESPONSE && !m_database->EnumHasCurrentItem(datum, value)) {
+            OsLogDebug("Discarding unsupported value from profile.share (using default)...%d %d", shared.id, value);
+            DbStore(datum, m_database->GetDefaultLongFromId(shared.id));
+        } else {
+            DbStore(datum, value);
+        }
+    }
+}

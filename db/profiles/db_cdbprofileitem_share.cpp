@@ -1,0 +1,163 @@
+#define OS_UNIT "db_cdbprofilelist"
+// The values of power saving and of the feeder's time-out that can belong to the machine instead of to each profile. The
+// default profile keeps them, and the file "profile.share" exists while one of them isn't at its default.
+
+#include <strings.h>
+
+#include <cstdlib>
+#include <iterator>
+
+#include "db/profiles/db_cdbprofileitem.h"
+#include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profiles.h"
+#include "os/xml/os_cosxmltask.h"
+
+EOSSTS CDbProfileItem::SaveShare()
+{
+    static_assert(std::size(kDbSharedValues) == kShared);
+    if (!m_shared)
+        return OS_STS_SUCCESS;
+    // The values of a group that belongs to each profile stay for the day when it is the machine's again.
+    bool atdefaults = true;
+    for (int i = 0; i < kShared; ++i) {
+        const DbSharedValue& shared = kDbSharedValues[i];
+        if (!m_database->IsIdSupported(shared.id))
+            continue;
+        if (DbIsOwnerSet(m_database, shared.owner, kDbFalse))
+            (*m_shared)[i] = m_database->GetCurrentLongFromId(shared.id);
+        atdefaults = atdefaults && (*m_shared)[i] == m_database->GetDefaultLongFromId(shared.id);
+    }
+
+    const std::string file = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
+    std::string legacy = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_LEGACY, kDbProfileShareFile);
+    if (strcasecmp(file.c_str(), legacy.c_str()) == 0)
+        legacy.clear();
+    if (atdefaults) {
+        for (const std::string& path : {file, legacy})
+            if (!path.empty() && COsFile::Exists(path.c_str()))
+                COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
+        return OS_STS_SUCCESS;
+    }
+
+    COsXmlTask document(nullptr, kDbProfileBytes);
+    EOSSTS status = Generate("profileshare", &document);
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("Generate failed...");
+        return status;
+    }
+    status = DbSaveDocument(file.c_str(), document);
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("OsFileWriteFile failed...%d <%s>", status, file.c_str());
+        return OS_STS_FAIL;
+    }
+    if (!legacy.empty()) {
+        status = DbSaveDocument(legacy.c_str(), document);
+        if (status != OS_STS_SUCCESS)
+            OsLogError("OsFileWriteFile failed...%d <%s>", status, legacy.c_str());
+    }
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileItem::LoadShare(bool read)
+{
+    if (!m_shared)
+        m_shared.emplace();
+    for (int i = 0; i < kShared; ++i)
+        if (m_database->IsIdSupported(kDbSharedValues[i].id))
+            (*m_shared)[i] = m_database->GetDefaultLongFromId(kDbSharedValues[i].id);
+    if (!read)
+        return OS_STS_SUCCESS;
+    const std::string path = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
+    if (!COsFile::Exists(path.c_str()))
+        return OS_STS_SUCCESS;
+
+    DbProfileText file;
+    if (file.Read(path.c_str()) != OS_STS_SUCCESS)
+        return file.text ? OS_STS_FAIL : OS_STS_SUCCESS;
+    COsXml xml;
+    const char* problem = nullptr;
+    if (file.Parse(xml) != OS_STS_SUCCESS)
+        problem = "Load failed";
+    else if (DbXmlName(xml) != "profile")
+        problem = "profile tag not found";
+    else if (xml.NodeChild() != OS_STS_SUCCESS)
+        problem = "empty profile";
+    else if (DbXmlName(xml) != "header")
+        problem = "header tag not found";
+    while (!problem && DbXmlName(xml) != "database")
+        if (xml.NodeSibling() != OS_STS_SUCCESS)
+            problem = "database tag not found";
+    if (problem) {
+        OsLogSerious("%s...", problem);
+        return OS_STS_FAIL;
+    }
+    const EOSSTS status = ReadShared(xml);
+    if (status != OS_STS_SUCCESS)
+        return status;
+    SetCurrent(this, nullptr, nullptr, 0, true);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileItem::ReadShared(COsXml& xml)
+{
+    for (DbXmlChildren entry(xml); entry.Next();) {
+        if (DbXmlName(xml) != "d")
+            continue;
+        char keyword[64] = "";
+        if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS) {
+            OsLogSerious("missing id...");
+            continue;
+        }
+        const DbLookup2* const lookup = m_database->LookupDriverLexicon(keyword);
+        if (!lookup)
+            continue;
+        for (DbXmlChildren child(xml); child.Next();) {
+            const std::string element = DbXmlName(xml);
+            DbProfilePlace place;
+            if (!DbProfilePlace::Parse(element, place)) {
+                OsLogSerious("unrecognized tag...<%s>", element.c_str());
+                continue;
+            }
+            if (!place.Find(static_cast<EDBID>(lookup->id)))
+                continue;
+            const DbSharedValue* const shared = DbFindShared(static_cast<EDBID>(lookup->id));
+            if (!shared) {
+                OsLogSerious("unrecognized id...%d", static_cast<int>(lookup->id));
+                return OS_STS_FAIL;
+            }
+            char text[64] = "";
+            if (xml.NodeGetContent(text, sizeof text) != OS_STS_SUCCESS)
+                continue;
+            int32_t& value = (*m_shared)[shared - kDbSharedValues];
+            if (shared->isrange)
+                value = static_cast<int32_t>(strtol(text, nullptr, 10));
+            else if (const DbLookup2Enum* const entry = m_database->LookupLexiconEnum(lookup, text))
+                value = entry->value;
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// After the scanner's list of responses was built anew, the machine's own one may be possible again.
+EOSSTS CDbProfileItem::UpdateShare(EDBID id)
+{
+    if (id != DB_ID_TRANSPORTTIMEOUTRESPONSE) {
+        OsLogSerious("UpdateShare - unsupported Database type...%d", id);
+        return OS_STS_SUCCESS;
+    }
+    CDbDatum* const datum = m_database->Find(id);
+    if (!m_shared || !datum || !DbIsOwnerSet(m_database, DB_ID_ADFUNIQUE, kDbFalse))
+        return OS_STS_SUCCESS;
+    const int value = (*m_shared)[DbFindShared(id) - kDbSharedValues];
+    if (m_database->EnumHasCurrentItem(datum, value))
+        DbStore(datum, value);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileListImpl::UpdateShare(EDBID id)
+{
+    const EOSSTS status = m_items[0] ? m_items[0]->UpdateShare(id) : OS_STS_FAIL;
+    if (status != OS_STS_SUCCESS)
+        OsLogSerious("UpdateShare failed...");
+    return status;
+}

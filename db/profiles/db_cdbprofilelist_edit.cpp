@@ -1,0 +1,476 @@
+#define OS_UNIT "db_cdbprofilelist"
+// Creating, saving, renaming and deleting profiles. The installed ones and the default profile are never written: who
+// changes one gets a copy of his own with the same id, which stands in for it.
+
+#include <cstring>
+
+#include "db/core/db_cdbstamps.h"
+#include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profiles.h"
+#include "os/core/os_cosstring.h"
+#include "os/xml/os_cosxmltask.h"
+
+namespace {
+
+constexpr int kMostCharacters = 60;
+constexpr size_t kMostBytes = 180;
+
+bool IsProfileNameTooLong(const char* name)
+{
+    if (COsString::SUtf8Len(name) <= kMostCharacters && strlen(name) <= kMostBytes)
+        return false;
+    OsLogError("Profile name is greater 60 chars %s", name);
+    return true;
+}
+
+bool IsShownAs(const CDbProfileItem& item, const char* name)
+{
+    return strcmp(item.GetLocaleText(nullptr), name) == 0;
+}
+
+bool IsHiddenCopy(const CDbProfileItem& item)
+{
+    return item.IsProfileUser() && item.IsProfileHidden();
+}
+
+bool IsMissing(const char* filename)
+{
+    return filename && filename[0] && !COsFile::Exists(filename);
+}
+
+// The time of creation; one millisecond makes one profile.
+std::string NewProfileId()
+{
+    OsTimeRecord now{};
+    char id[32] = "";
+    COsTime::GetSystemTime(&now);
+    COsTime::GetStringTime(&now, id, sizeof id);
+    return id;
+}
+
+}  // namespace
+
+// Creating
+
+EOSSTS CDbProfileListImpl::CheckNewName(const char* name) const
+{
+    for (const CDbProfileItem* const item : m_items) {
+        if (!item || !IsShownAs(*item, name))
+            continue;
+        if (item->IsProfileUser() && !item->IsProfileHidden()) {
+            OsLogError("Name is inuse...<%s>", name);
+            return OS_STS_BUSY;
+        }
+        if (item == Current())
+            continue;
+        if (!item->IsProfileUser()) {
+            OsLogError("Name is reserved, and can't be used...<%s>", name);
+            return OS_STS_BUSY;
+        }
+        if (item->IsProfileReadonly()) {
+            OsLogError("Name is readonly, and can't be used...<%s>", name);
+            return OS_STS_NODATA;
+        }
+    }
+    return OS_STS_SUCCESS;
+}
+
+// Whether everything that differs from the current profile belongs to the machine, or to no profile at all.
+bool CDbProfileListImpl::IsOnlySharedModified() const
+{
+    CDbDatum* datum = m_database->NotifyGetFirst(DB_NOTIFY_PROFILES);
+    if (!datum)
+        return false;
+    for (; datum; datum = m_database->NotifyGetNext(DB_NOTIFY_PROFILES, datum)) {
+        const DbSharedValue* const shared = DbFindShared(datum->GetId());
+        const bool machinewide = shared && DbIsOwnerSet(m_database, shared->owner, kDbFalse);
+        const DbLookup2* const lookup = datum->GetLookup();
+        if (!machinewide && lookup && (lookup->groups & kDbProfileGroups))
+            return false;
+    }
+    return true;
+}
+
+EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename, CDbProfileItem* original,
+                                  bool withoutnames, bool noshortcuts, bool keepname)
+{
+    if (!name || !name[0]) {
+        OsLogError("must specify a name when creating a profile...");
+        return OS_STS_BUSY;
+    }
+    if (IsProfileNameTooLong(name))
+        return OS_STS_BUSY;
+    if (IsMissing(graphicfilename)) {
+        OsLogError("Invalid graphic filename...");
+        return OS_STS_BUSY;
+    }
+    if (!Current())
+        return OS_STS_FAIL;
+    const std::string wanted = name;  // which may be a name of the list itself
+    const std::string type = Current()->GetProfileType();
+    const char* const picture = graphicfilename && graphicfilename[0] ? graphicfilename : Current()->GetGraphicFilename();
+    if (!noshortcuts && !IsProfileModified() && !Current()->IsProfileHidden() && IsShownAs(*Current(), name) &&
+        strcmp(DbFileName(picture), DbFileName(Current()->GetGraphicFilename())) == 0)
+        return OS_STS_SUCCESS;
+    EOSSTS status = CheckNewName(name);
+    if (status != OS_STS_SUCCESS)
+        return status;
+
+    const unsigned installed = Find([&](const CDbProfileItem& item) {
+        return item.IsProfileInstalled() && !item.IsProfileUser() && !item.IsProfileHidden() && IsShownAs(item, name);
+    });
+    if (!noshortcuts && installed < kSlots && IsOnlySharedModified()) {
+        status = m_items[0]->SaveShare();
+        if (status != OS_STS_SUCCESS) {
+            OsLogError("SaveShare failed...");
+            return status;
+        }
+        status = ResetAllProfileNotifications();
+        m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
+        return status;
+    }
+
+    // Under the name of an installed profile only that one itself can be copied.
+    const bool isgiven = original != nullptr;
+    if (!isgiven) {
+        const unsigned slot = Find([&](const CDbProfileItem& item) {
+            return item.IsProfileInstalled() && IsShownAs(item, name) && (&item == Current() || !IsHiddenCopy(item));
+        });
+        original = slot < kSlots ? m_items[slot] : nullptr;
+        if (original && original != Current()) {
+            OsLogError("Name is inuse...<%s>", name);
+            return OS_STS_BUSY;
+        }
+    }
+    if (original && original->IsProfileReadonly()) {
+        OsLogError("profile is readonly...%s", name);
+        return OS_STS_NODATA;
+    }
+    status = CreateFile(wanted.c_str(), graphicfilename, type.c_str(), original, isgiven, withoutnames, keepname);
+    if (status != OS_STS_SUCCESS)
+        return status;
+    if (original && !isgiven)
+        original->SetProfileHidden(true);
+    status = ResetAllProfileNotifications();
+    m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
+    return status;
+}
+
+// Makes the new profile the current one. Its values are those of the database.
+EOSSTS CDbProfileListImpl::CreateFile(const char* name, const char* graphicfilename, const char* type,
+                                      CDbProfileItem* original, bool isgiven, bool withoutnames, bool keepname)
+{
+    constexpr int kAttempts = 3;
+    constexpr int kWaitMs = 10;
+    unsigned slot = 0;
+    while (slot < kSlots && m_items[slot])
+        ++slot;
+    if (slot == kSlots) {
+        OsLogSerious("Can't create profile...%u <%s>", kSlots, name);
+        return OS_STS_FAIL;
+    }
+    std::string id, filename;
+    for (int attempt = 1;; ++attempt) {
+        id = original ? original->GetId() : NewProfileId();
+        // The id may come from a file: it must not lead out of the folder.
+        if (id.empty() || id.find('/') != std::string::npos) {
+            OsLogSerious("bad profile id...<%s>", id.c_str());
+            return OS_STS_FAIL;
+        }
+        filename = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, (id + ".profile").c_str());
+        if (!COsFile::Exists(filename.c_str()))
+            break;
+        if (attempt == kAttempts) {
+            OsLogSerious("File already exists...%u <%s> <%s>", slot, name, filename.c_str());
+            return OS_STS_FAIL;
+        }
+        COsTime::Sleep(kWaitMs, OS_UNIT, __LINE__);
+    }
+
+    CDbProfileItem* const item = NewItem(OS_CFGPATHMODE_USER, filename.c_str(), graphicfilename);
+    if (!item)
+        return OS_STS_FAIL;
+    const unsigned former = m_current;
+    m_items[slot] = item;
+    m_current = slot;
+    item->SetId(id.c_str());
+    item->SetName(name);
+    item->SetProfileHidden(false);
+    item->SetProfileUser();
+    item->SetDriverVersion("01000000");
+    item->SetFamily(g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : "");
+    item->SetGroup("profileall");
+    if (original) {
+        if (!item->GetGraphicFilename()[0])
+            item->SetGraphicFilename(original->GetGraphicFilename());
+        if (original->IsProfileInstalled())
+            item->SetProfileInstalled();
+        if (original->IsProfileDatabaseResource())
+            item->SetProfileDatabaseResource();
+        if (!withoutnames)
+            item->CopyDbProfileLocale(original);
+        if (!keepname)
+            item->SetName(original->GetName());
+    }
+    item->SetProfileType(type);
+    if (isgiven)
+        item->FixLocale(original, false);
+
+    if (item->Save(m_items[0]) == OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    OsLogSerious("Save failed...%u <%s>", slot, name);
+    if (COsFile::Exists(filename.c_str()))
+        COsFile::Delete(filename.c_str(), OS_FILETYPE_FILE);
+    OsDelete(m_items[slot]);
+    m_current = former;
+    return OS_STS_FAIL;
+}
+
+// Saving and renaming
+
+EOSSTS CDbProfileListImpl::Save()
+{
+    if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKPROFILES))
+        return OS_STS_SUCCESS;
+    CDbProfileItem* const current = Current();
+    if (!current)
+        return OS_STS_FAIL;
+    if (current->IsProfileReadonly()) {
+        OsLogError("Save failed, profile is marked as readonly...");
+        return OS_STS_NODATA;
+    }
+    if (current->IsProfileUser()) {
+        const EOSSTS status = current->Save(m_items[0]);
+        if (status != OS_STS_SUCCESS) {
+            OsLogError("Save failed...");
+            return status;
+        }
+    } else {
+        const EOSSTS status = Create(current->GetLocaleText(nullptr), nullptr, current, false, false, false);
+        if (status != OS_STS_SUCCESS) {
+            OsLogSerious("Save failed...");
+            return status;
+        }
+        if (Current()->IsProfileUser())
+            current->SetProfileHidden(true);
+    }
+    m_folderchanged = true;
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbProfileListImpl::Save(const char* group, char* filename, unsigned filenamesize, unsigned* size)
+{
+    const EOSSTS status = Current() ? Current()->Save(group, filename, filenamesize, size) : OS_STS_FAIL;
+    if (status != OS_STS_SUCCESS)
+        OsLogSerious("Save failed...");
+    else
+        m_folderchanged = true;
+    return status;
+}
+
+EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
+{
+    CDbProfileItem* const current = Current();
+    if (!current)
+        return OS_STS_FAIL;
+    const bool hasname = name && name[0];
+    const bool hasgraphic = graphicfilename && graphicfilename[0];
+    if (IsProfileModified()) {
+        OsLogDebug("Rename denied, profile has been modified...");
+        return OS_STS_NODATA;
+    }
+    if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKPROFILES)) {
+        OsLogDebug("Rename denied by ProfileConfig...");
+        return OS_STS_NODATA;
+    }
+    if (!hasname && !hasgraphic) {
+        OsLogDebug("Rename failed, no new name or graphic is specified...");
+        return OS_STS_BUSY;
+    }
+    if (hasname && IsProfileNameTooLong(name))
+        return OS_STS_BUSY;
+    if (current->IsProfileHidden()) {
+        OsLogDebug("All profiles have been deleted, rename isn't allowed...");
+        return OS_STS_BUSY;
+    }
+    if (current->IsProfileReadonly()) {
+        OsLogDebug("Profile is readonly, rename is not allowed...");
+        return OS_STS_NODATA;
+    }
+    const std::string newname = hasname ? name : current->GetLocaleText(nullptr);
+    if (IsMissing(graphicfilename)) {
+        OsLogError("Rename failed, invalid graphic filename...");
+        return OS_STS_BUSY;
+    }
+    for (const CDbProfileItem* const item : m_items) {
+        if (!item || item == current || !IsShownAs(*item, newname.c_str()))
+            continue;
+        if (strcmp(item->GetId(), current->GetId()) == 0)
+            break;  // the copy takes back the name of its original
+        if (!item->IsProfileHidden()) {
+            OsLogError("Name is already in use...<%s>", newname.c_str());
+            return OS_STS_BUSY;
+        }
+        if (!item->IsProfileUser()) {
+            OsLogError("Name is already in use......<%s>", newname.c_str());
+            return OS_STS_BUSY;
+        }
+    }
+
+    if (current->IsProfileUser()) {
+        const unsigned original = Find([&](const CDbProfileItem& item) {
+            return current->IsProfileInstalled() && !item.IsProfileUser() && strcmp(item.GetId(), current->GetId()) == 0;
+        });
+        const EOSSTS status =
+            current->Rename(newname.c_str(), graphicfilename, original < kSlots ? m_items[original] : nullptr);
+        if (status != OS_STS_SUCCESS) {
+            OsLogError("Rename failed...<%s>", newname.c_str());
+            return status;
+        }
+        m_folderchanged = true;
+        return OS_STS_SUCCESS;
+    }
+
+    const bool changed = !IsShownAs(*current, newname.c_str());
+    if (!hasgraphic && !changed)
+        return OS_STS_SUCCESS;
+    const EOSSTS status = Create(newname.c_str(), graphicfilename, current, changed, false, changed);
+    if (status != OS_STS_SUCCESS) {
+        OsLogSerious("Save failed...");
+        return status;
+    }
+    current->SetProfileHidden(true);
+    m_folderchanged = true;
+    return OS_STS_SUCCESS;
+}
+
+// Deleting and restoring
+
+bool CDbProfileListImpl::RemoveSlot(unsigned slot)
+{
+    CDbProfileItem* gone = m_items[slot];
+    std::copy(m_items + slot + 1, m_items + kSlots, m_items + slot);
+    m_items[kSlots - 1] = nullptr;
+    const bool deleted = !COsFile::Exists(gone->GetFilename()) ||
+                         COsFile::Delete(gone->GetFilename(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
+    if (!deleted)
+        OsLogSerious("failed to delete file...<%s>", gone->GetFilename());
+    OsDelete(gone);
+    return deleted;
+}
+
+EOSSTS CDbProfileListImpl::Delete(const char* next)
+{
+    if (IsProfileModified()) {
+        OsLogDebug("Delete denied, profile has been modified...");
+        return OS_STS_NODATA;
+    }
+    CDbProfileItem* const current = Current();
+    if (!current) {
+        OsLogSerious("m_u32Current isn't pointing to a valid profile object...%u", m_current);
+        return OS_STS_FAIL;
+    }
+    if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKPROFILES)) {
+        OsLogDebug("Delete denied by ProfileConfig...");
+        return OS_STS_NODATA;
+    }
+    if (current->IsProfileHidden()) {
+        OsLogError("profile is hidden...%u", m_current);
+        return OS_STS_BUSY;
+    }
+    if (current->IsProfileReadonly()) {
+        OsLogError("profile is readonly...%u", m_current);
+        return OS_STS_NODATA;
+    }
+    const CDbProfileItem* chosen = nullptr;
+    if (next && next[0]) {
+        const unsigned slot = Find([&](const CDbProfileItem& item) {
+            return !item.IsProfileHidden() && strcmp(item.GetName(), next) == 0;
+        });
+        if (slot == kSlots || strcmp(current->GetName(), next) == 0) {
+            OsLogError("profile not found...<%s>", next);
+            return OS_STS_BUSY;
+        }
+        chosen = m_items[slot];
+    }
+
+    // An installed profile stays in the list, behind a hidden copy that keeps it away for good.
+    bool deleted = true;
+    if (current->IsProfileInstalled()) {
+        if (!current->IsProfileUser()) {
+            const EOSSTS status = Create(current->GetLocaleText(nullptr), nullptr, nullptr, false, true, false);
+            if (status != OS_STS_SUCCESS) {
+                OsLogSerious("Create failed...<%s>", current->GetName());
+                return status;
+            }
+        }
+        Current()->SetProfileHidden(true);
+        deleted = Current()->Save(nullptr) == OS_STS_SUCCESS;
+    } else {
+        deleted = RemoveSlot(m_current);
+    }
+
+    const unsigned slot = Find([&](const CDbProfileItem& item) { return chosen ? &item == chosen : !item.IsProfileHidden(); });
+    m_current = slot < kSlots ? slot : 0;
+    const EOSSTS status = ApplyCurrent();
+    if (status != OS_STS_SUCCESS)
+        return status;
+    m_folderchanged = m_folderchanged || deleted;
+    return deleted ? OS_STS_SUCCESS : OS_STS_FAIL;
+}
+
+EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
+{
+    if (IsProfileModified()) {
+        OsLogDebug("RestoreInstalledProfiles denied, profile has been modified...");
+        return OS_STS_NODATA;
+    }
+    if (!m_items[0])
+        return OS_STS_FAIL;
+    for (unsigned slot = 0; slot < kSlots;) {
+        CDbProfileItem* const item = m_items[slot];
+        const unsigned keeper = item ? Find([&](const CDbProfileItem& other) {
+            return &other != item && other.IsProfileReadonly() && strcmp(other.GetId(), item->GetId()) == 0;
+        }) : kSlots;
+        if (!item || item->IsProfileReadonly() || !item->IsProfileInstalled() || keeper < kSlots) {
+            ++slot;
+        } else if (item->IsProfileUser()) {
+            RemoveSlot(slot);
+        } else {
+            if (!item->IsProfileFiltered())
+                item->SetProfileHidden(false);
+            ++slot;
+        }
+    }
+    m_current = 0;
+
+    if (resetshare) {
+        const std::string share = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
+        char* text = nullptr;
+        COsFile::ReadFile(share.c_str(), &text, true);
+        const OsPtr<char> owner(text);
+        if (!text || !strstr(text, "<readonly>true</readonly>")) {
+            if (COsFile::Exists(share.c_str()) && COsFile::Delete(share.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS)
+                OsLogError("OsFileDelete failed...<%s>", share.c_str());
+            if (m_items[0]->LoadShare(true) != OS_STS_SUCCESS) {
+                OsLogSerious("LoadShare failed...");
+                return OS_STS_FAIL;
+            }
+        }
+    }
+    m_database->GetDbStamps()->StampGraphicRestore(false, false, false);
+    const EOSSTS status = ApplyCurrent();
+    if (status != OS_STS_SUCCESS)
+        return status;
+    MakeCurrentNonHidden();
+    m_folderchanged = true;
+    return OS_STS_SUCCESS;
+}
+
+const char* CDbProfileListImpl::ReportDataFile(const char* group)
+{
+    const char* const report = Current() ? Current()->ReportDataFile(group) : nullptr;
+    if (!report)
+        OsLogError("ReportDataFile failed...");
+    return report;
+}
