@@ -30,10 +30,11 @@ public:
 
     // Sends the image ends that are due. ownthreadonly: of replaced images, too, only those of the calling thread.
     void SendAll(bool ownthreadonly);
-    // The calling thread ends: sends what is due of its images, and leaves the others to whoever sends next.
+    // The calling thread ends: sends what is due of its images and leaves the others to whoever sends next.
     void LeaveThread();
 
     int GetCountPushed();
+    int GetCountPending();  // of the pushed ones, those that the front end isn't done with
     void ClearLists();  // sends nothing
     // Set whenever the front end is done with an image. Null keeps the former one; clear forgets both.
     void RegisterEventsPushed(COsSync* first, COsSync* second, bool clear);
@@ -45,16 +46,19 @@ private:
         uint64_t thread;  // of the kernel; 0 when that thread has ended
         bool pending;
     };
-    using List = std::vector<Entry>;
+    struct List {
+        const char* name;
+        std::vector<Entry> entries;
+    };
+    enum class Owner { kCaller, kAnybody };
 
-    bool Add(List& list, const char* text, const char* what);
-    std::vector<std::string> TakeDue(List& list, bool anythread, const char* what);
-    void Send(const std::vector<std::string>& filenames);
+    void Add(List& list, const char* text);
+    bool SendDue(List& list, Owner owner);
 
     CDevImpl* m_devimpl;
     std::mutex m_lock;  // never held while a producer is called
     COsSync* m_first = nullptr;
     COsSync* m_second = nullptr;
-    List m_scratchpad;
-    List m_pushed;
+    List m_scratchpad{"scratchpad", {}};
+    List m_pushed{"pushed", {}};
 };

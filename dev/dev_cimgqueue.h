@@ -2,7 +2,6 @@
 // The queue through which the scan hands its results to the front end: a status each, as a rule with the report of one
 // image. Before an entry is queued, the driver assistant may take it.
 
-#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -62,20 +61,21 @@ private:
         char* report;  // both texts have room for m_textsize bytes
         char* extra;
     };
-    class PushDepth;
 
-    Slot& At(int index) { return m_slots[(m_first + index) % m_slots.size()]; }
-    bool OfferToAssistant(EDEVSTS status, const char* report, const char* extra);
-    bool Fits(const char* text) const;
+    Slot& At(int index) { return m_slots[static_cast<size_t>(m_first + index) % m_slots.size()]; }
+    EDEVSTS Append(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount,
+                   int pageimagecount, int pagesidecount);
+    bool IsTakenByAssistant(EDEVSTS status, const char* report, const char* extra);
+    void Free(Slot& slot);
     void DumpInternal(EIMGQDUMP which);
 
-    std::recursive_mutex m_lock;  // the assistant may push within its own answer
-    int m_pushdepth = 0;          // pushes within a push
-    int m_textsize;
+    std::recursive_mutex m_lock;  // while it answers, the assistant may push into this queue
+    int m_pushes = 0;             // that are under way, one within the other
+    size_t m_textsize;
     OsPtr<char> m_texts;          // of all slots
     std::vector<Slot> m_slots;    // a ring
     int m_first = 0;
     int m_count = 0;
     CDrvAssistant* m_assistant;
-    std::unique_ptr<CDrvAssistantAction> m_lastaction;
+    CDrvAssistantAction* m_lastaction = nullptr;
 };
