@@ -127,6 +127,8 @@ struct DevScan {
     std::atomic<int> imagecachesize{1};
     int papersource = 0;                           // 3 flatbed, 2 feeder, else the setting's value
     int useendofsheet = 0;
+    bool lookahead = false;                        // the scanner marks the last image of a sheet; does the flatbed?
+    bool lookaheadflatbed = false;
     bool togglepatch = false;
     bool paperondemand = false;
     std::atomic<bool> paperondemandwait{false};
@@ -150,7 +152,9 @@ struct DevScan {
 
     std::atomic<int> imagesremaining{0};           // -1: the settings give no number
     std::atomic<int> feederloaded{1};              // 2 paper, 1 none
+    // Counted during the scan, settings again after it. -1: the scanner told no number.
     std::atomic<int> printerindex{0};
+    std::atomic<int> stampcount{-1};
     DevCounters device;
     DevCounters ziriv;
     DevStatistics statistics;

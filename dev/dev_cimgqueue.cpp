@@ -174,6 +174,13 @@ EDEVSTS CImgQueue::PeekAtEdevsts()
     return m_count > 0 ? At(0).status : DEV_STS_NOIMAGEAVAILABLE;
 }
 
+bool CImgQueue::PopIf(EDEVSTS status)
+{
+    const std::lock_guard lock(m_lock);
+    return PeekAtEdevsts() == status &&
+           Pop(nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) == status;
+}
+
 bool CImgQueue::IsFull(unsigned limit)
 {
     const std::lock_guard lock(m_lock);

@@ -1,0 +1,67 @@
+#pragma once
+// What the files of the scan share.
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdevimpl.h"
+#include "dev/dev_cdevziriv.h"
+#include "os/config/os_coscfg.h"
+#include "os/xml/os_cosxml.h"
+
+// The driver's own settings that change a scan, by their tags.
+enum EDEVSCANFORCE : uint32_t {
+    DEV_SCANFORCE_IMAGECACHESIZE200 = 1012,
+    DEV_SCANFORCE_IMAGECACHESIZE300 = 1013,
+    DEV_SCANFORCE_IMAGECACHESIZE = 1047,
+    DEV_SCANFORCE_FEEDERLOADED = 1049,
+};
+
+// 0 when nothing is set.
+inline int DevScanForced(EDEVSCANFORCE tag)
+{
+    constexpr uint32_t kDriverSection = 1001;
+    const char* const value = g_poscfg ? g_poscfg->Get(kDriverSection, tag) : nullptr;
+    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
+}
+
+// The current value of a setting, 0 when the scanner hasn't got it.
+inline int DevScanValue(CDatabase* database, EDBID id)
+{
+    CDbDatum* const datum = database->Find(id);
+    return datum ? database->GetCurrentLong(datum) : 0;
+}
+inline int DevScanValue(CDatabase* database, EDBBIN bin, EDBID id)
+{
+    CDbDatum* const datum = database->FindInBin(bin, id);
+    return datum ? database->GetCurrentLong(datum) : 0;
+}
+
+inline bool DevScanIsPreview(CDatabase* database)
+{
+    return DevScanValue(database, DB_ID_PREVIEWMODE) == kDbTrue;
+}
+
+// What an element of an image report holds; empty when there is none, or more than anybody expects.
+inline std::string DevScanText(const char* report, const char* element)
+{
+    char start[64];
+    char end[64];
+    char text[512];
+    snprintf(start, sizeof start, "<%s>", element);
+    snprintf(end, sizeof end, "</%s>", element);
+    COsXml::GetContent(report, start, end, text, sizeof text, true);
+    return text;
+}
+
+// Whether the images of the running scan go through image processing.
+inline bool DevScanUsesZiriv(CDevImpl& devimpl, const char* command = nullptr)
+{
+    CDevZiriv* const ziriv = devimpl.UseZiriv(DEV_ZIRIV_ACTIVE, devimpl.m_pod->firmwarecurrent);
+    return ziriv && ziriv->UseImageProcessing(command, nullptr);
+}
+
+// The other module of a scanner with two, when it wants to be told about this scan; else none.
+EDBID_FIRMWARE DevScanModuleToNotify(CDatabase* database, EDBID_FIRMWARE scanning);

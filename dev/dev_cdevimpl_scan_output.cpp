@@ -1,0 +1,230 @@
+#define OS_UNIT "dev_cdevimpl_scan"
+// The front end's side of the image queue: takes images out, and says when it is done with one.
+
+#include <cstring>
+
+#include "dev/dev_cdev.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevimageend.h"
+#include "dev/dev_cdevimpl_scan.h"
+#include "dev/dev_cimgqueue.h"
+#include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
+#include "os/image/os_cosimage.h"
+
+namespace {
+
+constexpr int kOutputLookMs = 10;
+constexpr int kOutputPaperMs = 100;
+
+// Whether nothing will be queued any more, or nothing before the front end is done with an image.
+bool OutputIsAtRest(CDevImpl& devimpl)
+{
+    const DevScan& scan = devimpl.m_pod->scan;
+    return scan.finalqueued || !devimpl.ScanIsScanning() ||
+           devimpl.m_pod->devimageend->GetCountPending() >= scan.imagecachesize;
+}
+
+// Whether the next image is the last one of its sheet although its report denies it. Waits for what follows it.
+bool OutputEndsSheet(CDevImpl& devimpl)
+{
+    const DevScan& scan = devimpl.m_pod->scan;
+    if (!scan.lookahead && !scan.lookaheadflatbed)
+        return false;
+    for (;;) {
+        const bool atrest = OutputIsAtRest(devimpl);
+        const int ends = devimpl.m_pod->imgqueue->CheckEndOfSheetStatus(!scan.lookahead, scan.lookaheadflatbed);
+        if (ends >= 0 || atrest || devimpl.m_pod->imgqueue->IsFull(static_cast<unsigned>(scan.imagecachesize)))
+            return ends > 0;
+        COsTime::Sleep(kOutputLookMs, OS_UNIT, __LINE__);
+    }
+}
+
+}  // namespace
+
+EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount)
+{
+    DevScan& scan = m_pod->scan;
+    if (!m_pod->imgqueue || !m_pod->devimageend)
+        return DEV_STS_FAIL;
+    const size_t worksize = COsMem::ReportimageSize();
+    const OsPtr<char> work(OsAlloc(worksize));
+    if (!work) {
+        OsLogSerious("OsMemReportimageAlloc failed...");
+        return DEV_STS_LOWMEMORY;
+    }
+    char* const text = work.get();
+
+    for (;;) {
+        const bool endsheet = OutputEndsSheet(*this);
+        const bool atrest = OutputIsAtRest(*this);  // before the look into the queue
+        int images = 0;
+        int pages = 0;
+        int pageimages = 0;
+        int pagesides = 0;
+        OsLogDebug("imgqueue: GetOutput...");
+        const EDEVSTS status = m_pod->imgqueue->Pop(text, static_cast<int>(worksize), &images, &pages, &pageimages,
+                                                    &pagesides, nullptr, 0, true);
+        if (status != DEV_STS_USERINPUT)
+            COsXml::GetContent(text, "<reportimage>", "</reportimage>", text, worksize, false);
+
+        switch (status) {
+        case DEV_STS_SUCCESS:
+            if (endsheet)
+                COsString::SStrReplace(text, worksize, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>",
+                                       false);
+            if (scan.imagesremaining > 0)
+                --scan.imagesremaining;
+            StatisticsUpdate(text, images, pagesides, pages);
+            SaveImage(text);
+            for (const auto& [out, value] : {std::pair{imagecount, images}, {pagecount, pages}, {pageimagecount, pageimages}})
+                if (out)
+                    *out = value;
+            COsString::SStrCpy(report, static_cast<size_t>(size), text);
+            return DEV_STS_SUCCESS;
+
+        case DEV_STS_USERINPUT:
+            OsLogDebug("Getoutput: DEV_STS_USERINPUT");
+            COsString::SStrCpy(report, static_cast<size_t>(size), text);
+            return DEV_STS_USERINPUT;
+
+        case DEV_STS_DISCONNECTED:
+            // Told when the queue is empty.
+            OsLogDebug("Getoutput: DEV_STS_DISCONNECTED");
+            scan.stopstatus = DEV_STS_DISCONNECTED;
+            break;
+        case DEV_STS_ENDOFOUTPUT:
+            OsLogDebug("Getoutput: DEV_STS_ENDOFOUTPUT");
+            break;
+        case DEV_STS_BLANKIMAGE:
+            OsLogDebug("Getoutput: DEV_STS_BLANKIMAGE");
+            break;
+        case DEV_STS_ENDOFSHEET:
+            OsLogDebug("Getoutput: DEV_STS_ENDOFSHEET");
+            if (scan.useendofsheet != 0)
+                return DEV_STS_ENDOFSHEET;
+            break;
+
+        case DEV_STS_NOIMAGEAVAILABLE:
+            if (scan.stopstatus == DEV_STS_DISCONNECTED) {
+                OsLogError("GetOutput: DEV_STS_NOIMAGEAVAILABLE --> DEV_STS_DISCONNECTED");
+                return DEV_STS_DISCONNECTED;
+            }
+            if (!scan.paperondemand || atrest)
+                return DEV_STS_NOIMAGEAVAILABLE;
+            // The scan thread feeds the next sheet only when it is asked for.
+            if (scan.paperondemandwait.exchange(false))
+                ScanThreadSetEvent(false);
+            COsTime::Sleep(kOutputPaperMs, OS_UNIT, __LINE__);
+            break;
+
+        default:
+            OsLogDebug("Getoutput: %d", status);
+            // The front end gets no report, so it can't end the image either.
+            if (text[0])
+                ImageEnd(DevScanText(text, "imagefilename").c_str(), false);
+            return status;
+        }
+    }
+}
+
+// For looking into what the application got.
+void CDevImpl::SaveImage(const char* report)
+{
+    const DevScan& scan = m_pod->scan;
+    if (!scan.imagestoapp || !scan.image)
+        return;
+    const std::string path = scan.imagestoappfolder + DevScanText(report, "imageid");
+    const auto create = [&](const std::string& name) {
+        scan.image->Create(name.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false,
+                           false, 0, nullptr, nullptr, nullptr, false, false, false);
+        scan.image->Close(false, false, false);
+    };
+    create(path);
+    if (DevScanText(report, "compressionmode").rfind("jpeg", 0) != 0) {
+        create(path + ".tif");
+        return;
+    }
+    const long long size = atoll(DevScanText(report, "imagesize").c_str());
+    if (size <= 0)
+        return;
+    const std::string filename = DevScanText(report, "imagefilename");
+    void* const data = g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, filename.c_str(), static_cast<uint64_t>(size), 0, 0,
+                                             OS_SHAREDLOCK_NONE, OS_SHAREDFLAG_READONLY, OS_UNIT, __LINE__);
+    if (!data)
+        return;
+    COsFile::WriteFile((path + ".jpg").c_str(), data, false, false, -1, static_cast<size_t>(size));
+    OsFree(data);
+}
+
+// Image ends
+
+int CDevImpl::GetCacheFromFilename(const char* filename)
+{
+    if (!filename || !filename[0]) {
+        OsLogError("can't do imageend with this reportimage...<%s>", "");
+        return 0;
+    }
+    if (strstr(filename, "/drvlet/"))
+        return 3;
+    return strstr(filename, "/ziriv/") ? 2 : 1;
+}
+
+EDEVSTS CDevImpl::ImageEnd(const char* text, bool internal)
+{
+    const std::string filename = !text                            ? std::string()
+                                 : strstr(text, "<imagefilename>") ? DevScanText(text, "imagefilename")
+                                                                   : std::string(text);
+    if (filename.empty()) {
+        OsLogDebug("imgqueue: ImageEnd() - caller didn't give us a filename...");
+        return DEV_STS_SUCCESS;
+    }
+    if (!m_pod->devimageend)
+        return DEV_STS_SUCCESS;
+    if (!internal) {
+        // The scan thread ends the images that it queued; after its end this thread does.
+        m_pod->devimageend->ClearPendingFlagPushed(filename.c_str());
+        m_pod->devimageend->SendAll(true);
+        ScanThreadSetEvent(true);
+        return DEV_STS_SUCCESS;
+    }
+
+    OsLogDebug("imgqueue: ImageEnd(%s) - isdevice (was already pop'd)", filename.c_str());
+    const EDBID_FIRMWARE firmware = m_pod->firmwarecurrent;
+    const int producer = GetCacheFromFilename(filename.c_str());
+    if (producer == 1)
+        m_pod->devdevice->ImageEnd(firmware, filename.c_str());
+    else if (CDevZiriv* const ziriv = UseZiriv(producer == 2 ? DEV_ZIRIV_PROCESSING : DEV_ZIRIV_DRVLET, firmware))
+        ziriv->ImageEnd(filename.c_str());
+    return DEV_STS_SUCCESS;
+}
+
+// What the session itself puts into the queues
+
+EDEVSTS CDevImpl::UserInput(const char* text)
+{
+    if (!m_pod->userinputqueue)
+        return DEV_STS_FAIL;
+    const EDEVSTS status = m_pod->userinputqueue->Push(DEV_STS_SUCCESS, text, text, 0, 0, 0, 0, false);
+    if (status != DEV_STS_SUCCESS)
+        OsLogError("Push failed...<%s>", text);
+    ScanThreadSetEvent(true);
+    return status;
+}
+
+EDEVSTS CDevImpl::ImageQueuePush(bool push, EDEVSTS status, const char* text)
+{
+    if (!m_pod->imgqueue || !m_pod->devimageend)
+        return DEV_STS_FAIL;
+    if (!push) {
+        m_pod->devimageend->ClearPendingFlagPushed(text);
+        return DEV_STS_SUCCESS;
+    }
+    const EDEVSTS result = m_pod->imgqueue->Push(status, text, nullptr, 0, 0, 0, 0, false);
+    if (status == DEV_STS_USERINPUT) {
+        m_pod->dev->SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule);
+        ScanThreadSetEvent(true);
+    }
+    return result;
+}

@@ -1,0 +1,77 @@
+#define OS_UNIT "dev_cdevimpl_scan"
+// Blank pages, and sheets that the scanner holds until it is told where they go.
+
+#include <cstring>
+#include <strings.h>
+
+#include "db/core/db_lookup2.h"
+#include "dev/dev_cdevdevice.h"
+#include "dev/dev_cdevimpl_scan.h"
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosxmltask.h"
+
+static constexpr uint32_t kSheetTaskBytes = 65536;
+
+bool CDevImpl::DiscardBlankImage(const char* report)
+{
+    if (DevScanIsPreview(m_pod->database))
+        return false;
+    const bool rear = DevScanText(report, "cameratype") == "rear";
+    const bool bitonal = DevScanText(report, "imageformat") == "bw";
+    const EDBBIN bin = bitonal ? (rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT)
+                               : (rear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT);
+    const DevBlankPage& limits = m_pod->scan.blankpage[bin];
+
+    // The scanner may say what it has looked at; else the setting counts.
+    int mode = limits.mode;
+    if (strstr(report, "<blankimagemode>")) {
+        const std::string told = DevScanText(report, "blankimagemode");
+        if (strcasecmp(told.c_str(), "content") == 0)
+            mode = DB_ID_BLANKPAGEMODE_ENUM_CONTENT;
+        else if (strcasecmp(told.c_str(), "none") != 0 || mode != DB_ID_BLANKPAGEMODE_ENUM_COMPSIZE)
+            return false;
+    }
+    const bool bysize = mode == DB_ID_BLANKPAGEMODE_ENUM_COMPSIZE;
+    if (!bysize && mode != DB_ID_BLANKPAGEMODE_ENUM_CONTENT)
+        return false;
+    const int value = atoi(DevScanText(report, bysize ? "imagesize" : "blankimagecontent").c_str());
+    const int limit = bysize ? limits.size : limits.content;
+    if (value < 0 || value > limit)
+        return false;
+    OsLogDebug("imgqueue: discarding image based on %s...%u <= %u", bysize ? "size" : "content",
+               static_cast<unsigned>(value), static_cast<unsigned>(limit));
+    return true;
+}
+
+EDEVSTS CDevImpl::EjectParkedSheet()
+{
+    CDatabase* const database = m_pod->database;
+    CDbDatum* const datum = database->Find(DB_ID_PAPERDESTINATION);
+    if (!datum || database->GetAccess(datum) == DB_ACCESS_UNDEFINED)
+        return DEV_STS_SUCCESS;
+    const DbLookup2* const lookup = database->LookupGet(datum);
+    if (!lookup) {
+        OsLogSerious("pdblookup2 is NULL (%d)", DB_ID_PAPERDESTINATION);
+        return DEV_STS_FAIL;
+    }
+    const DbLookup2Enum* const tray = database->LookupDbEnum(lookup, database->GetCurrentLong(datum));
+    if (!tray) {
+        OsLogSerious("pdblookupenumPaperDestination is NULL");
+        return DEV_STS_FAIL;
+    }
+
+    const std::string text = std::string("<appinput>\n\t<sortapppaperdestination>") + tray->lexicon +
+                             "</sortapppaperdestination>\n</appinput>\n";
+    OsLogDebug("ScanThread: message to device manager <\n%s>...", text.c_str());
+    COsXmlTask task(nullptr, kSheetTaskBytes);
+    task.StartTask(-1, -1, nullptr, nullptr);
+    task.StartCommand("passthroughdevicemanager", 1);
+    task.AddPassThrough(text.c_str());
+    task.FinalizeCommand("passthroughdevicemanager");
+    task.FinalizeTask();
+    const char* const reply = m_pod->devdevice->ScannerEntry(DB_ID_FIRMWARE_ENUM_ADF, &task);
+    if (reply && strstr(reply, "<status>success</status>"))
+        return DEV_STS_SUCCESS;
+    OsLogError("<appinput> command failed...");
+    return DEV_STS_FAIL;
+}
