@@ -21,6 +21,18 @@ int DbValueInBin(EDBID id, EDBBIN bin, int otherwise)
     return datum ? datum->GetCurrentLong() : otherwise;
 }
 
+int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise)
+{
+    CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
+    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : otherwise;
+}
+
+int DbMachineValue(EDBID id)
+{
+    CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
+    return datum ? datum->GetCurrentLong() : 0;
+}
+
 // Supported or not
 
 static EDBSTS SupportedIf(CDbDatum* item, bool supported)
@@ -117,6 +129,11 @@ bool DbFollowSameSide(CDbDatum* item, EDBID id)
     return true;
 }
 
+void DbSetListed(CDbEnum* item, int value)
+{
+    item->SetCurrentLong(item->HasCurrentItem(value) ? value : item->Base()->GetOwnDefaultLong());
+}
+
 // Access
 
 EDBSTS DbAccessIf(CDbDatum* item, bool condition, EDBACCESS yes, EDBACCESS no)
@@ -142,6 +159,21 @@ EDBSTS DbPrinterAccessAfterChange(CDbDatum* item)
     const bool number = modified && modified->GetDataType() == DB_DATATYPE_LONG;
     DbItems()->FixAccessPrinterDatum(item, static_cast<EDBID>(DbModifiedId()), number ? modified->GetCurrentLong() : 0);
     return DB_STS_SUCCESS;
+}
+
+EDBSTS DbDiagnosticAccess(CDbEnum* item)
+{
+    return DbItems()->SetAccessDiag(item, item->GetLookup()->lexicon);
+}
+
+EDBSTS DbDiagnosticAccessAfterChange(CDbEnum* item)
+{
+    return DbWasModified({DB_ID_FIRMWARE}) ? DbDiagnosticAccess(item) : DB_STS_SUCCESS;
+}
+
+EDBSTS DbMeterAccess(CDbDatum* item, bool onlyfeeder)
+{
+    return DbItems()->SetAccessMeters(item, item->GetLookup()->lexicon, onlyfeeder);
 }
 
 // Delegation to the image-address rules
@@ -184,12 +216,24 @@ void DbIaMakeXml(CDbDatum* item, long value, EDBDEVICEDATA mask)
         ia->MakeXml(item, value, mask);
 }
 
+void DbSend(CDbDatum* item, const char* name, int number, EDBDEVICEDATA mask)
+{
+    item->CDbDatum::MakeXml(reinterpret_cast<long>(std::to_string(number).c_str()), mask, name);
+}
+
+// Numbers of the configuration
+
+int DbConfigNumber(uint32_t tag)
+{
+    constexpr uint32_t kFramework = 1;
+    constexpr uint32_t kDriver = 1001;
+    const char* const value = g_poscfg ? g_poscfg->Get(tag < 1000 ? kFramework : kDriver, tag) : nullptr;
+    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
+}
+
 int DbOverrideNumber(const char* variable, uint32_t tag)
 {
     char text[16] = "";
     COsCfg::GetEnv(variable, "", sizeof text, text);
-    if (text[0])
-        return static_cast<int>(strtol(text, nullptr, 10));
-    const char* const value = g_poscfg ? g_poscfg->Get(1001, tag) : nullptr;
-    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
+    return text[0] ? static_cast<int>(strtol(text, nullptr, 10)) : DbConfigNumber(tag);
 }

@@ -43,6 +43,10 @@ inline bool DbWasModifiedInBin(const CDbDatum* item, std::initializer_list<int> 
 // The current value of a supported setting, else the given one.
 int DbValue(EDBID id, int otherwise = 0);
 int DbValueInBin(EDBID id, EDBBIN bin, int otherwise = 0);
+// The same in window 0, whichever window is the current one.
+int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise = 0);
+// What a machine-level setting holds, supported or not.
+int DbMachineValue(EDBID id);
 
 // While a profile is applied, values are stored without their consistency rules.
 inline bool DbIsProfileApplied()
@@ -93,12 +97,20 @@ inline bool DbFollowSameSide(CDbDatum* item)
     return DbFollowSameSide(item, item->GetId());
 }
 
+// Takes the value when the list offers it now, else the default one.
+void DbSetListed(CDbEnum* item, int value);
+
 // ---- Access (FixAccess) ----
 
 EDBSTS DbAccessIf(CDbDatum* item, bool condition, EDBACCESS yes = DB_ACCESS_READWRITE, EDBACCESS no = DB_ACCESS_DISABLED);
 EDBSTS DbAccessIfListed(CDbDatum* item, const char* key);  // readwrite while the key lists a value, else disabled
 EDBSTS DbPrinterAccess(CDbDatum* item);
 EDBSTS DbPrinterAccessAfterChange(CDbDatum* item);
+
+// Diagnostics and meters that the module in use (feeder or flatbed) has are shown, others hidden. Both follow the module.
+EDBSTS DbDiagnosticAccess(CDbEnum* item);
+EDBSTS DbDiagnosticAccessAfterChange(CDbEnum* item);
+EDBSTS DbMeterAccess(CDbDatum* item, bool onlyfeeder = false);
 
 // ---- Delegation to the image-address rules ----
 
@@ -117,5 +129,12 @@ inline long DbPreviewValue(long value, long preview)
     return DbValue(DB_ID_PREVIEWMODE) == kDbTrue ? preview : value;
 }
 
+// Sends a number under a name of its own.
+void DbSend(CDbDatum* item, const char* name, int number, EDBDEVICEDATA mask);
+
+// ---- Numbers of the configuration ----
+
+// A configuration value: the driver's own tags start at 1000, smaller ones are the framework's (OS_CFGTAG_...). 0 when unset.
+int DbConfigNumber(uint32_t tag);
 // A number that a developer can set: the environment variable, else the driver's configuration value, else 0.
 int DbOverrideNumber(const char* variable, uint32_t tag);
