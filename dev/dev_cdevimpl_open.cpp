@@ -103,7 +103,8 @@ void CDevImpl::StartDataThread()
     if (!pod.devdatathread || !pod.devdatasocket)
         return;
     pod.devdata->DevDataCommSetSocket(pod.devdatasocket);
-    pod.devdatathread->Start("DevDataThread", CDevData::DevDataCommThreadLaunchpad, pod.devdata);
+    const OsThreadProc run = [](void* thread) { return CDevData::DevDataCommThreadLaunchpad(thread); };
+    pod.devdatathread->Start("DevDataThread", run, pod.devdata);
 }
 
 // The feeder's module must open; without the flatbed's, the model counts as one that has none.
