@@ -10,6 +10,7 @@
 
 #include <strings.h>
 
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_services.h"
 #include "os/core/os_cosstring.h"
@@ -68,16 +69,6 @@ bool ArgumentsAreWhole(const std::string& document)
     return document.find("<arguments>") != std::string::npos && document.find("</arguments>") != std::string::npos;
 }
 
-// The text of an element; "0" and "NULL" stand for none, and _T("...") around it is taken off.
-std::string ArgumentsText(const char* document, const char* element)
-{
-    char text[512];
-    const std::string name = element;
-    if (!COsXml::GetContent(document, ("<" + name + ">").c_str(), ("</" + name + ">").c_str(), text, sizeof(text), true))
-        return {};
-    return OsCfgUnwrap(text);
-}
-
 void ArgumentsReplace(const char* element, const std::string& content)
 {
     const std::string name = element;
@@ -91,9 +82,9 @@ void ArgumentsTake(const char* document, const char* logpath, const char* logmod
     COsString::SStrCpy(s_szOsServicesArguments, sizeof(s_szOsServicesArguments), document);
     if (!s_szOsServicesArguments[0])
         return;
-    const std::string file = ArgumentsText(document, "logfile");
-    const std::string model = ArgumentsText(document, "logmodel");
-    const std::string level = ArgumentsText(document, "loglevel");
+    const std::string file = OsCfgUnwrap(OsCfgElement(document, "logfile"));
+    const std::string model = OsCfgUnwrap(OsCfgElement(document, "logmodel"));
+    const std::string level = OsCfgUnwrap(OsCfgElement(document, "loglevel"));
     if (OsCfgValues* const values = OsCfgCurrentValues()) {
         if (logpath && !file.empty())
             COsString::SStrCpy(values->m_szLogDirectory, sizeof(values->m_szLogDirectory), file.c_str());
@@ -204,7 +195,7 @@ void COsCfg::SetLogCollectorSettings(int port, int64_t pidlogcollector)
 
 void OsCfgTakeLogCollector(const char* document)
 {
-    auto number = [&](const char* element) { return atoll(ArgumentsText(document, element).c_str()); };
+    auto number = [&](const char* element) { return atoll(OsCfgElement(document, element).c_str()); };
     if (!s_argumentslogcollector.iPort)
         s_argumentslogcollector.iPort = static_cast<int>(number("lcport"));
     if (!s_argumentslogcollector.i64PidApp)

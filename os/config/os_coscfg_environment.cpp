@@ -10,10 +10,9 @@
 #include <strings.h>
 #include <unistd.h>
 
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/xml/os_cosxml.h"
 
 std::mutex s_mutexEnvironment;
 
@@ -139,13 +138,6 @@ bool COsCfg::IsService(bool terminalonly)
 
 const char* COsCfg::GetDrvletMode()
 {
-    struct Mode {
-        char szText[32];
-    };
-    static const Mode s_mode = [] {
-        Mode mode{};
-        COsXml::GetContent(GetDrvletIdentity(), "<mode>", "</mode>", mode.szText, sizeof(mode.szText), true);
-        return mode;
-    }();
-    return s_mode.szText;
+    static const std::string s_strMode = OsCfgElement(GetDrvletIdentity(), "mode");
+    return s_strMode.c_str();
 }

@@ -28,20 +28,17 @@ namespace {
 
 // Copies an element's content into a field. Missing elements leave it as it is.
 template <size_t Size>
-bool HandoverTake(char (&field)[Size], const char* document, const char* start, const char* end)
+void HandoverTake(char (&field)[Size], const char* document, const char* element)
 {
-    char text[Size];
-    if (!COsXml::GetContent(document, start, end, text, Size, true))
-        return false;
-    memcpy(field, text, Size);
-    return true;
+    if (const std::string text = OsCfgElement(document, element); !text.empty())
+        COsString::SStrCpy(field, Size, text.c_str());
 }
 
 template <size_t Size>
-void HandoverTakeIfEmpty(char (&field)[Size], const char* document, const char* start, const char* end)
+void HandoverTakeIfEmpty(char (&field)[Size], const char* document, const char* element)
 {
     if (!field[0])
-        HandoverTake(field, document, start, end);
+        HandoverTake(field, document, element);
 }
 
 bool HandoverEndsWith(const std::string& text, std::string_view suffix)
@@ -57,34 +54,23 @@ std::string HandoverPath(EOSPATH kind)
     return path;
 }
 
-std::string HandoverLastFolder(const std::string& path)
-{
-    return path.substr(path.rfind('/') + 1);
-}
-
-std::string HandoverParent(const std::string& path)
-{
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? std::string() : path.substr(0, slash);
-}
-
 void HandoverReadEnvironment(OsServicesDrvletInfo& info, const std::string& program)
 {
     if (const std::string drvlet = OsCfgEnvText("ZOR_DRVLETINFOB64"); !drvlet.empty()) {
         info.blDrvletInfo = true;
         const std::string text = OsCfgFromBase64(drvlet);
-        HandoverTake(info.szModelDirectory, text.c_str(), "<modeldir>", "</modeldir>");
-        HandoverTake(info.szDrvletApp, text.c_str(), "<drvletapp>", "</drvletapp>");
-        HandoverTake(info.szDrvletIdentity, text.c_str(), "<drvletidentity>", "</drvletidentity>");
+        HandoverTake(info.szModelDirectory, text.c_str(), "modeldir");
+        HandoverTake(info.szDrvletApp, text.c_str(), "drvletapp");
+        HandoverTake(info.szDrvletIdentity, text.c_str(), "drvletidentity");
     }
     if (const std::string override = OsCfgEnvText("ZOR_OSSERVICESOVERRIDEB64"); !override.empty()) {
         info.blOverride = true;
         const std::string text = OsCfgFromBase64(override);
         COsCfg::SetEnv("ZOR_OSSERVICESOVERRIDEB64", nullptr);
-        HandoverTake(info.szCallersUniqueName, text.c_str(), "<callersuniquename>", "</callersuniquename>");
+        HandoverTake(info.szCallersUniqueName, text.c_str(), "callersuniquename");
         if (program.find("lib/drvlet") == std::string::npos)
-            HandoverTake(info.szOverrideFolderName, text.c_str(), "<overridefoldername>", "</overridefoldername>");
-        HandoverTakeIfEmpty(info.szModelDirectory, text.c_str(), "<modeldir>", "</modeldir>");
+            HandoverTake(info.szOverrideFolderName, text.c_str(), "overridefoldername");
+        HandoverTakeIfEmpty(info.szModelDirectory, text.c_str(), "modeldir");
         COsString::SStrCpy(info.szOverrideDocument, sizeof(info.szOverrideDocument), text.c_str());
     }
 }
@@ -108,11 +94,11 @@ void HandoverFindTopMost(const OsServicesDrvletInfo& info, const std::string& mo
 void HandoverReadArguments(OsServicesDrvletInfo& info)
 {
     char* const arguments = s_szOsServicesArguments;
-    HandoverTakeIfEmpty(info.szOverrideFolderName, arguments, "<overridefoldername>", "</overridefoldername>");
-    HandoverTakeIfEmpty(info.szModelDirectory, arguments, "<logmodel>", "</logmodel>");
-    HandoverTakeIfEmpty(info.szLogPath, arguments, "<logpath>", "</logpath>");
-    HandoverTakeIfEmpty(info.szLogLevel, arguments, "<loglevel>", "</loglevel>");
-    HandoverTakeIfEmpty(info.szDrvletIdentity, arguments, "<drvletidentity>", "</drvletidentity>");
+    HandoverTakeIfEmpty(info.szOverrideFolderName, arguments, "overridefoldername");
+    HandoverTakeIfEmpty(info.szModelDirectory, arguments, "logmodel");
+    HandoverTakeIfEmpty(info.szLogPath, arguments, "logpath");
+    HandoverTakeIfEmpty(info.szLogLevel, arguments, "loglevel");
+    HandoverTakeIfEmpty(info.szDrvletIdentity, arguments, "drvletidentity");
     OsCfgTakeLogCollector(arguments);
     if (!info.szOverrideFolderName[0])
         return;
@@ -126,7 +112,7 @@ void HandoverReadArguments(OsServicesDrvletInfo& info)
         COsCfg::ServicesArgumentsSetAndLock(true);
         COsCfg::ServicesArgumentsSetAndLock(false);
     } else {
-        HandoverTake(info.szCallersUniqueName, arguments, "<callersuniquename>", "</callersuniquename>");
+        HandoverTake(info.szCallersUniqueName, arguments, "callersuniquename");
     }
     if (info.szDrvletIdentity[0])
         replace("<drvletidentity>", "</drvletidentity>", info.szDrvletIdentity);
@@ -135,16 +121,16 @@ void HandoverReadArguments(OsServicesDrvletInfo& info)
 // Where the module lies tells the model: /opt/<brand>/<model>/lib/driver.so.
 void HandoverFindModel(OsServicesDrvletInfo& info, const std::string& module)
 {
-    const std::string folder = HandoverParent(module);
+    const std::string folder(OsCfgFolderOf(module));
     if (!info.szModelDirectory[0] && !folder.empty() && COsFile::Exists((folder + "/lib").c_str()))
-        COsString::SStrCpy(info.szModelDirectory, sizeof(info.szModelDirectory), HandoverLastFolder(folder).c_str());
+        COsString::SStrCpy(info.szModelDirectory, sizeof(info.szModelDirectory), std::string(OsCfgNameOf(folder)).c_str());
 
     std::string real;
     if (const size_t lib = module.rfind("/lib/");
         lib != std::string::npos && module.find("/usr/local/") == std::string::npos)
-        real = HandoverLastFolder(module.substr(0, lib));
+        real = OsCfgNameOf(std::string_view(module).substr(0, lib));
     if (real.empty() && (HandoverEndsWith(module, ".ds") || HandoverEndsWith(module, "wia.dll")))
-        real = HandoverLastFolder(folder);
+        real = OsCfgNameOf(folder);
     if (!real.empty())
         COsString::SStrCpy(info.szModelDirectoryReal, sizeof(info.szModelDirectoryReal), real.c_str());
 
@@ -164,32 +150,27 @@ void HandoverFindLogRoot(OsServicesDrvletInfo& info)
     if (run == std::string::npos)
         return;
     path.resize(run);
-    const std::string parent = HandoverParent(path);
-    if (!parent.empty() && HandoverLastFolder(parent) == HandoverLastFolder(path))
+    const std::string parent(OsCfgFolderOf(path));
+    if (!parent.empty() && OsCfgNameOf(parent) == OsCfgNameOf(path))
         COsString::SStrCpy(info.szLogRoot, sizeof(info.szLogRoot), parent.c_str());
 }
 
 // The level of the section's first "debug=" line. False when the file can't be opened.
-bool HandoverReadLevel(const char* path, std::string section, std::string& level)
+bool HandoverReadLevel(const char* path, const std::string& section, std::string& level)
 {
     char text[8192];
     if (OsCfgReadText(path, text, sizeof(text)) < 0)
         return false;
-    for (char* letter = text; *letter; ++letter)
-        *letter = static_cast<char>(tolower(static_cast<unsigned char>(*letter)));
-    for (char& letter : section)
-        letter = static_cast<char>(tolower(static_cast<unsigned char>(letter)));
-
     bool inside = false;
     char* rest = nullptr;
     for (char* line = strtok_r(text, "\r\n", &rest); line; line = strtok_r(nullptr, "\r\n", &rest)) {
         if (inside && line[0] == '[')
             return true;
-        if (inside && strncmp(line, "debug=", 6) == 0) {
+        if (inside && strncasecmp(line, "debug=", 6) == 0) {
             level = std::to_string(strtol(line + 6, nullptr, 0));
             return true;
         }
-        inside = inside || section == line;
+        inside = inside || strcasecmp(section.c_str(), line) == 0;
     }
     return true;
 }
@@ -197,14 +178,13 @@ bool HandoverReadLevel(const char* path, std::string section, std::string& level
 // <logging> "on" means at least level 1, "off" none.
 std::string HandoverLogLevel(const char* task)
 {
-    char logging[16] = "", level[16] = "";
-    COsXml::GetContent(task, "<logging>", "</logging>", logging, sizeof(logging), true);
-    COsXml::GetContent(task, "<logginglevel>", "</logginglevel>", level, sizeof(level), true);
-    if (strcmp(logging, "off") == 0)
+    const std::string logging = OsCfgElement(task, "logging");
+    const std::string level = OsCfgElement(task, "logginglevel");
+    if (logging == "off")
         return "0";
-    if (level[0])
+    if (!level.empty())
         return level;
-    return strcmp(logging, "on") == 0 ? "1" : "0";
+    return logging == "on" ? "1" : "0";
 }
 
 }  // namespace
@@ -242,24 +222,21 @@ void OsServicesProcessInterfaceOpen(const char* task, bool purge)
     }
     OsServicesProcessDrvlets(purge);
 
-    char text[512] = "";
     if (s_szOsServicesArguments[0]) {
-        COsXml::GetContent(task, "<inherit>", "</inherit>", text, sizeof(text), true);
-        if (strcasecmp(text, "false") != 0)
+        if (strcasecmp(OsCfgElement(task, "inherit").c_str(), "false") != 0)
             return;
         COsCfg::ServicesArgumentsClear(OS_CFGARGUMENTSCLEAR_ALL | OS_CFGARGUMENTSCLEAR_LOGCOLLECTOR);
     }
 
     const OsServicesDrvletInfo& info = s_osservicesdrvletinfo;
+    strcpy(s_szUniqueName, "vizi");
     if (info.szCallersUniqueName[0])
         COsString::SStrCpy(s_szUniqueName, sizeof(s_szUniqueName), info.szCallersUniqueName);
-    else if (!HandoverTake(s_szUniqueName, task, "<callername>", "</callername>") || !s_szUniqueName[0])
-        strcpy(s_szUniqueName, "vizi");
+    else
+        HandoverTake(s_szUniqueName, task, "callername");
     std::string level = HandoverLogLevel(task);
-    text[0] = '\0';
-    COsXml::GetContent(task, "<forcesetaccess>", "</forcesetaccess>", text, sizeof(text), true);
-    const bool forcesetaccess = strcmp(text, "true") == 0;
-    HandoverTake(s_szInterfaceOpenUsername, task, "<username>", "</username>");
+    const bool forcesetaccess = OsCfgElement(task, "forcesetaccess") == "true";
+    HandoverTake(s_szInterfaceOpenUsername, task, "username");
 
     char root[512] = "", brand[64] = "", model[64] = "", brandroot[512] = "", extra[512] = "", programfolder[64] = "";
     {

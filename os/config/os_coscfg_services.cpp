@@ -13,6 +13,7 @@
 #include <strings.h>
 #include <sys/wait.h>
 
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_coslocale.h"
 #include "os/core/os_coslogcollector.h"
@@ -24,7 +25,6 @@
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusbenum.h"
 #include "os/xml/os_cosresource.h"
-#include "os/xml/os_cosxml.h"
 
 char s_szUniqueName[64];
 char s_szUniqueNameCaller[64];
@@ -43,15 +43,6 @@ struct ServicesIdentity {
     bool blForceSetAccess;
     OsCfgVersion oscfgversion;
 };
-
-std::string ServicesText(const char* document, const char* element)
-{
-    char text[512];
-    const std::string name = element;
-    const bool found = document && COsXml::GetContent(document, ("<" + name + ">").c_str(), ("</" + name + ">").c_str(),
-                                                      text, sizeof(text), true);
-    return found ? text : "";
-}
 
 EOSCFGENTITY ServicesEntity(const std::string& text)
 {
@@ -82,7 +73,7 @@ OsCfgVersion ServicesVersion(const char* document)
         {"day", version.szDay},     {"month", version.szMonth}, {"year", version.szYear},
     };
     for (const auto& field : fields) {
-        const std::string text = ServicesText(document, field.szElement);
+        const std::string text = OsCfgElement(document, field.szElement);
         const bool year = strcmp(field.szElement, "year") == 0;
         field.szField[0] = '\0';
         if (!text.empty())
@@ -96,10 +87,7 @@ std::string ServicesModuleName()
 {
     char path[512] = "";
     COsCfg::GetPath(path, sizeof(path), OS_PATH_READABLE_FILE_MODULEPATH);
-    const char* const slash = strrchr(path, '/');
-    std::string name = slash ? slash + 1 : path;
-    for (char& letter : name)
-        letter = static_cast<char>(tolower(static_cast<unsigned char>(letter)));
+    std::string name = OsCfgLower(OsCfgNameOf(path));
     if (const size_t wia = name.find("wia.dll"); wia != std::string::npos && wia > 0)
         name.resize(wia);
     return name.substr(0, name.find('.'));
@@ -108,18 +96,18 @@ std::string ServicesModuleName()
 ServicesIdentity ServicesIdentify()
 {
     const OsServicesDrvletInfo& info = s_osservicesdrvletinfo;
-    std::string name = info.blOverride ? info.szCallersUniqueName : ServicesText(g_szOsXml, "uniquename");
+    std::string name = info.blOverride ? info.szCallersUniqueName : OsCfgElement(g_szOsXml, "uniquename");
     if (name == "*")
         name = ServicesModuleName();
     if (!name.empty())
         COsString::SStrCpy(s_szUniqueName, sizeof(s_szUniqueName), name.c_str());
 
     ServicesIdentity identity;
-    identity.eoscfgentity = ServicesEntity(ServicesText(g_szOsXml, "entity"));
-    identity.strLogFile = OsCfgUnwrap(info.szLogPath[0] ? info.szLogPath : ServicesText(g_szOsXml, "logfile"));
-    identity.iLogLevel = atoi(info.szLogLevel[0] ? info.szLogLevel : ServicesText(g_szOsXml, "loglevel").c_str());
-    identity.strLogFilter = OsCfgUnwrap(ServicesText(g_szOsXml, "logfilter"));
-    identity.blForceSetAccess = ServicesText(g_szOsXml, "forcesetaccess") == "true";
+    identity.eoscfgentity = ServicesEntity(OsCfgElement(g_szOsXml, "entity"));
+    identity.strLogFile = OsCfgUnwrap(info.szLogPath[0] ? info.szLogPath : OsCfgElement(g_szOsXml, "logfile"));
+    identity.iLogLevel = atoi(info.szLogLevel[0] ? info.szLogLevel : OsCfgElement(g_szOsXml, "loglevel").c_str());
+    identity.strLogFilter = OsCfgUnwrap(OsCfgElement(g_szOsXml, "logfilter"));
+    identity.blForceSetAccess = OsCfgElement(g_szOsXml, "forcesetaccess") == "true";
     identity.oscfgversion = ServicesVersion(g_szOsXml);
     return identity;
 }
@@ -162,7 +150,7 @@ void ServicesFindLogFile(ServicesIdentity& identity)
     const OsServicesDrvletInfo& info = s_osservicesdrvletinfo;
     std::string folder = identity.strLogFile;
     if (s_szOsServicesArguments[0] && folder.empty()) {
-        folder = OsCfgUnwrap(ServicesText(s_szOsServicesArguments, "logpath"));
+        folder = OsCfgUnwrap(OsCfgElement(s_szOsServicesArguments, "logpath"));
         if (!info.blOverride && info.szOverrideFolderName[0] && info.szCallersUniqueName[0])
             folder += std::string("/") + info.szCallersUniqueName;
     }
@@ -181,11 +169,11 @@ void ServicesFindLogFile(ServicesIdentity& identity)
     if (!s_szOsServicesArguments[0])
         return;
     if (identity.iLogLevel == 0)
-        identity.iLogLevel = atoi(ServicesText(s_szOsServicesArguments, "loglevel").c_str());
-    const std::string root = ServicesText(s_szOsServicesArguments, "rootpath");
+        identity.iLogLevel = atoi(OsCfgElement(s_szOsServicesArguments, "loglevel").c_str());
+    const std::string root = OsCfgElement(s_szOsServicesArguments, "rootpath");
     COsString::SStrCpy(s_szWriteableRootPath, sizeof(s_szWriteableRootPath), root == "(null)" ? "" : root.c_str());
     COsString::SStrCpy(s_szUniqueNameCaller, sizeof(s_szUniqueNameCaller),
-                       ServicesText(s_szOsServicesArguments, "callersuniquename").substr(0, 63).c_str());
+                       OsCfgElement(s_szOsServicesArguments, "callersuniquename").substr(0, 63).c_str());
 }
 
 bool ServicesInherit(ServicesIdentity& identity)
@@ -233,10 +221,8 @@ void ServicesPrepareChildren(EOSCFGENTITY entity)
     case OS_CFGENTITY_APPUTILITY:
         if (s_blNonOsWithoutConstIni) {
             COsString::SStrCpy(s_szUniqueName, sizeof(s_szUniqueName),
-                               ServicesText(s_szOsServicesArguments, "callersuniquename").c_str());
-            std::string folder = ServicesSetting(OS_CFGTAG_LOGDIRECTORY);
-            folder.resize(std::min(folder.size(), folder.rfind('/')));
-            set(folder.c_str(), model, true);
+                               OsCfgElement(s_szOsServicesArguments, "callersuniquename").c_str());
+            set(std::string(OsCfgFolderOf(ServicesSetting(OS_CFGTAG_LOGDIRECTORY))).c_str(), model, true);
         }
         return;
     case OS_CFGENTITY_UNDEFINED: break;
@@ -247,9 +233,9 @@ void ServicesPrepareChildren(EOSCFGENTITY entity)
 // The run's folder goes when nothing was written into it.
 void ServicesDeleteLogFolder(std::string folder)
 {
-    auto isrun = [](const std::string& path) { return strncasecmp(path.c_str() + path.rfind('/') + 1, "log.", 4) == 0; };
+    auto isrun = [](std::string_view path) { return OsCfgLower(OsCfgNameOf(path)).starts_with("log."); };
     if (!isrun(folder))
-        folder.resize(std::min(folder.size(), folder.rfind('/')));
+        folder = std::string(OsCfgFolderOf(folder));
     if (isrun(folder))
         COsFile::DeleteFolderIfEmptyRecursive(folder.c_str());
 }

@@ -9,11 +9,11 @@
 
 #include <strings.h>
 
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
-#include "os/xml/os_cosxml.h"
 
 const OsCfgLookup s_oscfgsectionlookup[] = {
     {"dsIdentity", OS_CFGSECTION_DSIDENTITY},
@@ -126,15 +126,12 @@ void COsCfgImpl::FreeOwnedValues()
 // The tables are taken only when all three are there and both name something.
 void COsCfgImpl::BindCallerTables(const char* arguments)
 {
-    char text[64];
-    auto address = [&](const char* start, const char* end) -> void* {
-        if (!COsXml::GetContent(arguments, start, end, text, sizeof(text), false))
-            return nullptr;
-        return reinterpret_cast<void*>(COsString::StrToFastHexIntPtr(text));
+    auto address = [arguments](const char* element) {
+        return reinterpret_cast<void*>(COsString::StrToFastHexIntPtr(OsCfgElement(arguments, element).c_str()));
     };
-    auto* const sections = static_cast<const OsCfgLookup*>(address("<cfgsectionptr>", "</cfgsectionptr>"));
-    auto* const tags = static_cast<const OsCfgLookup*>(address("<cfgtagptr>", "</cfgtagptr>"));
-    auto* const cells = static_cast<OsCfgCell*>(address("<cfgdataptr>", "</cfgdataptr>"));
+    auto* const sections = static_cast<const OsCfgLookup*>(address("cfgsectionptr"));
+    auto* const tags = static_cast<const OsCfgLookup*>(address("cfgtagptr"));
+    auto* const cells = static_cast<OsCfgCell*>(address("cfgdataptr"));
     if (!sections || !tags || !cells || !sections->szName || !tags->szName)
         return;
 

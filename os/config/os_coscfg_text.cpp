@@ -11,6 +11,7 @@
 #include <cctype>
 
 #include "os/core/os_guards.h"
+#include "os/xml/os_cosxml.h"
 
 namespace {
 
@@ -104,6 +105,15 @@ std::string_view OsCfgFolderOf(std::string_view path)
 std::string_view OsCfgNameOf(std::string_view path)
 {
     return path.substr(path.rfind('/') + 1);
+}
+
+std::string OsCfgElement(const char* document, const char* element)
+{
+    char content[4096];
+    const std::string name = element;
+    const bool found = document && COsXml::GetContent(document, ("<" + name + ">").c_str(), ("</" + name + ">").c_str(),
+                                                      content, sizeof content, true);
+    return found ? content : "";
 }
 
 std::string_view OsCfgLineValue(std::string_view text, std::string_view key)

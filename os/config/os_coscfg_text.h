@@ -25,6 +25,8 @@ std::string_view OsCfgTrim(std::string_view text);
 // Before and behind the last '/'. Without one the folder is empty.
 std::string_view OsCfgFolderOf(std::string_view path);
 std::string_view OsCfgNameOf(std::string_view path);
+// An element's content without its CDATA wrapper; empty when the document (may be null) has none.
+std::string OsCfgElement(const char* document, const char* element);
 // The rest of the first line that begins with the key; a tab ends a line too. Empty when there is none.
 std::string_view OsCfgLineValue(std::string_view text, std::string_view key);
 
