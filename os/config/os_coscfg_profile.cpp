@@ -1,73 +1,23 @@
 #define OS_UNIT "os_coscfg"
 // Ini files read and edited in place, through a cache of the process. Settings for debugging and simulation that are
 // asked of an installation's shared const.ini go to the program's own file instead.
-//
-// Nothing is logged while the cache is locked: the log itself reads an ini file for its header.
 
-#include <algorithm>
-#include <cerrno>
-#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include <fcntl.h>
-#include <pwd.h>
 #include <strings.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
+#include "os/config/os_coscfg_inicache.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_cosstring.h"
-#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 
 namespace {
-
-constexpr size_t kProfiles = 16;
-
-struct ProfileStamp {
-    int64_t i64Seconds = 0;
-    int64_t i64Nanoseconds = 0;
-    int64_t i64Size = -1;
-    bool operator==(const ProfileStamp&) const = default;
-};
-
-struct Profile {
-    std::string strFile;
-    std::vector<std::string> lines;  // without empty ones
-    ProfileStamp stamp;              // of the file when its text was loaded or written
-    bool blChanged = false;
-};
-
-std::mutex s_mutexProfile;
-std::vector<Profile> s_aoscfgprofile;
-
-// Holds the cache, and writes what there was to say once it is free again.
-class ProfileSession {
-public:
-    ProfileSession() : m_lock(s_mutexProfile) {}
-    ~ProfileSession()
-    {
-        m_lock.unlock();
-        const OsCancelOff whole;
-        for (const auto& [level, text] : m_messages)
-            OsLogAt(level, "%s", text.c_str());
-    }
-
-    void Say(EOSLOGFLAG level, const char* text, const std::string& file)
-    {
-        if (level != OS_LOG_DEBUG || OsLogIsDebug())
-            m_messages.emplace_back(level, file.empty() ? text : text + ("<" + file + ">"));
-    }
-
-private:
-    std::unique_lock<std::mutex> m_lock;
-    std::vector<std::pair<EOSLOGFLAG, std::string>> m_messages;
-};
 
 bool ProfileStartsWith(std::string_view text, std::string_view start)
 {
@@ -77,13 +27,6 @@ bool ProfileStartsWith(std::string_view text, std::string_view start)
 bool ProfileEndsWith(std::string_view text, std::string_view end)
 {
     return text.size() >= end.size() && strncasecmp(text.data() + text.size() - end.size(), end.data(), end.size()) == 0;
-}
-
-std::string ProfileLower(std::string text)
-{
-    for (char& letter : text)
-        letter = static_cast<char>(tolower(static_cast<unsigned char>(letter)));
-    return text;
 }
 
 // Which files the installation uses; fixed for the life of the process.
@@ -107,201 +50,6 @@ std::string ProfilePath(EOSPATH kind)
     return path;
 }
 
-std::string ProfileFolderOf(const std::string& path)
-{
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? std::string() : path.substr(0, slash);
-}
-
-std::string ProfileNameOf(const std::string& path)
-{
-    return path.substr(path.rfind('/') + 1);
-}
-
-ProfileStamp ProfileStampOf(const struct stat& info)
-{
-    return {info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_size};
-}
-
-// Reads a file's lines. False when it can't be read; the entry then stays as it is.
-bool ProfileLoad(Profile& profile, ProfileSession& session)
-{
-    const OsDescriptor file(open(profile.strFile.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat info;
-    if (!file || fstat(file.Get(), &info) != 0 || !S_ISREG(info.st_mode)) {
-        session.Say(OS_LOG_DEBUG, "profile fopen failed...", profile.strFile);
-        return false;
-    }
-    if (access(profile.strFile.c_str(), W_OK) != 0)
-        session.Say(OS_LOG_DEBUG, "profile opened readonly...", profile.strFile);
-
-    std::string text;
-    char part[8192];
-    ssize_t count;
-    while ((count = read(file.Get(), part, sizeof(part))) != 0) {
-        if (count < 0 && errno != EINTR)
-            return false;
-        if (count > 0)
-            text.append(part, count);
-    }
-    text.erase(std::remove(text.begin(), text.end(), '\r'), text.end());
-    if (text.starts_with("\xEF\xBB\xBF"))
-        text.erase(0, 3);
-
-    profile.lines.clear();
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find('\n', at), text.size());
-        if (end > at)
-            profile.lines.push_back(text.substr(at, end - at));
-        at = end + 1;
-    }
-    profile.stamp = ProfileStampOf(info);
-    profile.blChanged = false;
-    return true;
-}
-
-// The cached text with a blank line between groups.
-std::string ProfileText(const std::vector<std::string>& lines)
-{
-    std::string text;
-    int sections = 0;  // since the last blank line
-    bool keys = false;
-    for (const std::string& line : lines) {
-        const bool section = line[0] == '[';
-        const bool setting = !section && line.find('=') != std::string::npos;
-        const bool key = setting && line[0] != ';';
-        sections += section;
-        if (setting && !key) {
-            keys = true;  // a setting that is commented out stays with its neighbours
-        } else if (sections >= 2 || (!key && keys)) {
-            text += '\n';
-            keys = false;
-            sections = section ? 1 : 0;
-        } else if (key) {
-            keys = true;
-        }
-        text += line + "\n";
-    }
-    return text;
-}
-
-struct ProfileOwner {
-    uid_t uid = static_cast<uid_t>(-1);
-    gid_t gid = static_cast<gid_t>(-1);
-    std::string strProtected;  // files below this folder belong to the administrator
-};
-
-// The logged-in user shall be able to edit what a service wrote. Asked before the cache is locked.
-ProfileOwner ProfileFindOwner()
-{
-    static std::mutex s_mutexOwner;
-    static ProfileOwner s_owner;
-    std::lock_guard lock(s_mutexOwner);
-    if (s_owner.uid != static_cast<uid_t>(-1))
-        return s_owner;
-    ProfileOwner owner;
-    owner.strProtected = ProfilePath(OS_PATH_READABLE_FOLDER_BRAND) + "/";
-    char buffer[4096];
-    passwd entry, *found = nullptr;
-    if (getpwnam_r(COsCfg::GetUsername(), &entry, buffer, sizeof(buffer), &found) == 0 && found) {
-        owner.uid = found->pw_uid;
-        owner.gid = found->pw_gid;
-        s_owner = owner;
-    }
-    return owner;
-}
-
-// Writes over the old text and cuts the rest off, so that a full disk doesn't leave an empty file.
-bool ProfileWrite(Profile& profile, const ProfileOwner& owner, ProfileSession& session)
-{
-    if (!profile.blChanged)
-        return true;
-    const OsCancelOff whole;
-    const int file = open(profile.strFile.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-    if (file < 0) {
-        session.Say(OS_LOG_DEBUG, "fail: open failed...", profile.strFile);
-        return false;
-    }
-    if (!profile.strFile.starts_with(owner.strProtected)) {
-        [[maybe_unused]] const int ignored = fchown(file, owner.uid, owner.gid);
-        COsFile::SetAccessWorld(nullptr, file);
-    }
-    const std::string text = ProfileText(profile.lines);
-    size_t written = 0;
-    while (written < text.size()) {
-        const ssize_t count = write(file, text.data() + written, text.size() - written);
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count <= 0)
-            break;
-        written += count;
-    }
-    struct stat info {};
-    const bool done = written == text.size() && ftruncate(file, text.size()) == 0 && fstat(file, &info) == 0;
-    if (close(file) != 0 || !done)
-        return false;
-    profile.stamp = ProfileStampOf(info);
-    profile.blChanged = false;
-    session.Say(OS_LOG_DEBUG, "profile successfully written...", profile.strFile);
-    return true;
-}
-
-Profile* ProfileFind(const std::string& file)
-{
-    for (Profile& profile : s_aoscfgprofile)
-        if (strcasecmp(profile.strFile.c_str(), file.c_str()) == 0)
-            return &profile;
-    return nullptr;
-}
-
-// The file's entry as it stands on disk, or as it was edited here. Null when it can't be read, or when all entries hold
-// edits that can't be written.
-Profile* ProfileObtain(const std::string& file, const ProfileOwner& owner, bool keepedits, ProfileSession& session)
-{
-    if (Profile* const profile = ProfileFind(file)) {
-        struct stat info;
-        if (stat(file.c_str(), &info) == 0 && ProfileStampOf(info) != profile->stamp && !(profile->blChanged && keepedits)) {
-            if (profile->blChanged)
-                session.Say(OS_LOG_SERIOUS, "we're reloading over a dirty profile...", "");
-            ProfileLoad(*profile, session);
-        }
-        return profile;
-    }
-
-    if (s_aoscfgprofile.size() >= kProfiles) {
-        for (Profile& profile : s_aoscfgprofile)
-            ProfileWrite(profile, owner, session);
-        std::erase_if(s_aoscfgprofile, [](const Profile& profile) { return !profile.blChanged; });
-        if (s_aoscfgprofile.size() >= kProfiles)
-            return nullptr;
-    }
-    Profile profile;
-    profile.strFile = file;
-    if (!ProfileLoad(profile, session))
-        return nullptr;
-    return &s_aoscfgprofile.emplace_back(std::move(profile));
-}
-
-using ProfileLine = std::vector<std::string>::iterator;
-
-// The section's own line, or the end.
-ProfileLine ProfileSection(Profile& profile, const std::string& section)
-{
-    const std::string wanted = "[" + section + "]";
-    return std::find_if(profile.lines.begin(), profile.lines.end(),
-                        [&](const std::string& line) { return strcasecmp(line.c_str(), wanted.c_str()) == 0; });
-}
-
-ProfileLine ProfileSectionEnd(Profile& profile, ProfileLine section)
-{
-    return std::find_if(section + 1, profile.lines.end(), [](const std::string& line) { return line[0] == '['; });
-}
-
-ProfileLine ProfileKey(ProfileLine first, ProfileLine last, const std::string& key)
-{
-    return std::find_if(first, last, [&](const std::string& line) { return ProfileStartsWith(line, key + "="); });
-}
-
 // What a call's file and section really are.
 struct ProfileTarget {
     char szFile[512] = "";
@@ -321,27 +69,17 @@ ProfileTarget ProfileResolve(COsCfgImpl& cfg, const char* file, const char* sect
 // Makes sure that a file that is to be edited exists, unless its text is held here.
 void ProfileCreateMissing(const char* file)
 {
-    bool held;
-    {
-        std::lock_guard lock(s_mutexProfile);
-        held = ProfileFind(file) != nullptr;
-    }
+    const bool held = OsIniCache().Find(file) != nullptr;
     if (!held && !COsFile::Exists(file))
         COsFile::WriteFile(file, "");
 }
 
 }  // namespace
 
-void OsCfgProfileClear()
-{
-    std::lock_guard lock(s_mutexProfile);
-    s_aoscfgprofile.clear();
-}
-
 EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section, size_t sectionsize, const char* key,
                                      bool force)
 {
-    const std::string file = ProfileNameOf(path);
+    const std::string file(OsCfgNameOf(path));
     const bool special = strcasestr(section, "simulation") || strcasestr(section, "images") ||
                          ProfileStartsWith(section, "dbg") ||
                          (strcasestr(section, "dsidentity") && key && ProfileStartsWith(key, "debug"));
@@ -362,7 +100,7 @@ EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section,
         if (const size_t at = name.find("_const.ini"); at != std::string::npos)
             name.replace(at, strlen("_const.ini"), "_debug.ini");
     } else {
-        std::string wanted = ProfileLower(ProfileNameOf(ProfileFolderOf(path))) + "." + section;
+        std::string wanted = OsCfgLower(OsCfgNameOf(OsCfgFolderOf(path))) + "." + section;
         name = s_osservicesdrvletinfo.szModelDirectory;
         for (const auto& [program, prefix] : {std::pair("drvlet", "bexley."), std::pair("vecfgmgr", "vecfgmgr.")}) {
             if (!name.empty() || !ProfileStartsWith(s_szUniqueName, program))
@@ -373,7 +111,8 @@ EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section,
         }
         if (name.empty())
             name = s_szUniqueName;
-        folder = ProfileUsesDebugFile() ? debugfolder() : ProfileFolderOf(ProfilePath(OS_PATH_READABLE_FILE_PROTECTED_CONSTINI));
+        folder = ProfileUsesDebugFile() ? debugfolder()
+                                        : std::string(OsCfgFolderOf(ProfilePath(OS_PATH_READABLE_FILE_PROTECTED_CONSTINI)));
         name += ProfileUsesDebugFile() ? "_debug.ini" : "_const.ini";
         COsString::SStrCpy(section, sectionsize, wanted.c_str());
     }
@@ -395,24 +134,23 @@ EOSSTS COsCfgImpl::ProfileGet(const char* file, const char* section, const char*
 
     std::string found;
     {
-        const ProfileOwner owner = ProfileFindOwner();
-        ProfileSession session;
-        Profile* const profile = ProfileObtain(target.szFile, owner, false, session);
+        OsIniCache cache;
+        OsIniFile* const profile = cache.Obtain(target.szFile, false);
         if (!profile || !key || !key[0])
             return OS_STS_FAIL;
-        const ProfileLine start = ProfileSection(*profile, target.szSection);
+        const OsIniFile::Line start = profile->Section(target.szSection);
         if (start == profile->lines.end())
             return OS_STS_FAIL;
-        const ProfileLine end = ProfileSectionEnd(*profile, start);
+        const OsIniFile::Line end = profile->SectionEnd(start);
 
-        ProfileLine line;
+        OsIniFile::Line line;
         if (key[0] == '@') {  // the n-th line of the section
             const long index = strtol(key + 1, nullptr, 10);
             if (index < 0 || index >= end - start - 1)
                 return OS_STS_FAIL;
             line = start + 1 + index;
         } else {
-            line = ProfileKey(start + 1, end, key);
+            line = OsIniFile::Key(start + 1, end, key);
         }
         if (line == end || line->find('=') == std::string::npos)
             return OS_STS_FAIL;
@@ -433,27 +171,26 @@ EOSSTS COsCfgImpl::ProfileSet(const char* file, const char* section, const char*
     ProfileCreateMissing(target.szFile);
     const bool constants = strcasecmp(target.szFile, ProfilePath(OS_PATH_READABLE_FILE_COMMON_CONSTINI).c_str()) == 0;
     {
-        const ProfileOwner owner = ProfileFindOwner();
-        ProfileSession session;
-        Profile* const profile = ProfileObtain(target.szFile, owner, true, session);
+        OsIniCache cache;
+        OsIniFile* const profile = cache.Obtain(target.szFile, true);
         if (!profile) {
-            session.Say(OS_LOG_ERROR, "failed to create profile...", target.szFile);
+            cache.Say(OS_LOG_ERROR, "failed to create profile...", target.szFile);
             return OS_STS_FAIL;
         }
 
         std::vector<std::string>& lines = profile->lines;
         const std::string text = value ? value : "";
-        ProfileLine start = ProfileSection(*profile, target.szSection);
+        OsIniFile::Line start = profile->Section(target.szSection);
         if (start == lines.end())
             start = lines.insert(lines.end(), "[" + std::string(target.szSection) + "]");
-        const ProfileLine end = ProfileSectionEnd(*profile, start);
-        if (const ProfileLine line = ProfileKey(start + 1, end, key); line != end) {
+        const OsIniFile::Line end = profile->SectionEnd(start);
+        if (const OsIniFile::Line line = OsIniFile::Key(start + 1, end, key); line != end) {
             const size_t at = line->find('=') + 1;
             if (line->compare(at, std::string::npos, text) == 0)
                 return OS_STS_SUCCESS;
             line->replace(at, std::string::npos, text);
         } else {
-            ProfileLine after = end;  // behind the section's last setting, when another section follows
+            OsIniFile::Line after = end;  // behind the section's last setting, when another section follows
             while (end != lines.end() && after - 1 != start &&
                    ((after - 1)->front() == ';' || (after - 1)->find('=') == std::string::npos))
                 --after;
@@ -461,7 +198,7 @@ EOSSTS COsCfgImpl::ProfileSet(const char* file, const char* section, const char*
         }
         profile->blChanged = true;
         if (constants)
-            ProfileWrite(*profile, owner, session);
+            cache.Write(*profile);
     }
     if (constants)
         COsCfg::SysConstGetAll(true);
@@ -472,22 +209,21 @@ EOSSTS COsCfgImpl::ProfileDelete(const char* file, const char* section, const ch
 {
     const ProfileTarget target = ProfileResolve(*this, file, section, key, false);
     ProfileCreateMissing(target.szFile);
-    const ProfileOwner owner = ProfileFindOwner();
-    ProfileSession session;
-    Profile* const profile = ProfileObtain(target.szFile, owner, true, session);
+    OsIniCache cache;
+    OsIniFile* const profile = cache.Obtain(target.szFile, true);
     if (!profile) {
-        session.Say(OS_LOG_ERROR, "failed to create profile...", target.szFile);
+        cache.Say(OS_LOG_ERROR, "failed to create profile...", target.szFile);
         return OS_STS_FAIL;
     }
-    const ProfileLine start = ProfileSection(*profile, target.szSection);
+    const OsIniFile::Line start = profile->Section(target.szSection);
     if (start == profile->lines.end())
         return OS_STS_SUCCESS;
     if (!key || !key[0]) {
-        session.Say(OS_LOG_ERROR, "bad key...", target.szFile);
+        cache.Say(OS_LOG_ERROR, "bad key...", target.szFile);
         return OS_STS_FAIL;
     }
-    const ProfileLine end = ProfileSectionEnd(*profile, start);
-    const ProfileLine line = ProfileKey(start + 1, end, key);
+    const OsIniFile::Line end = profile->SectionEnd(start);
+    const OsIniFile::Line line = OsIniFile::Key(start + 1, end, key);
     if (line == end)
         return OS_STS_SUCCESS;
     profile->lines.erase(line);
@@ -503,28 +239,27 @@ EOSSTS COsCfgImpl::ProfileFlush(const char* file, bool, bool debug)
     if (!all)
         ProfileConvertFilename(converted, sizeof(converted), file, debug);
 
-    const ProfileOwner owner = ProfileFindOwner();
-    ProfileSession session;
+    OsIniCache cache;
     if (all) {
-        for (Profile& profile : s_aoscfgprofile)
-            ProfileWrite(profile, owner, session);
+        for (OsIniFile& profile : cache.Files())
+            cache.Write(profile);
         return OS_STS_SUCCESS;
     }
-    Profile* profile = ProfileFind(converted);
+    OsIniFile* profile = cache.Find(converted);
     if (!profile)
-        profile = ProfileFind(file);  // edited under its own name
+        profile = cache.Find(file);  // edited under its own name
     if (!profile) {
-        session.Say(OS_LOG_DEBUG, "fail: file not found in our ini profile cache...", converted);
+        cache.Say(OS_LOG_DEBUG, "fail: file not found in our ini profile cache...", converted);
         return OS_STS_FAIL;
     }
-    const bool written = ProfileWrite(*profile, owner, session);
+    const bool written = cache.Write(*profile);
 
     if (ProfileEndsWith(converted, "_const.ini")) {  // the settings that were redirected go with it
-        const std::string name = ProfileNameOf(converted);
+        const std::string name(OsCfgNameOf(converted));
         const std::string other = "/" + name.substr(0, name.size() - strlen("_const.ini")) + "_debug.ini";
-        for (Profile& sibling : s_aoscfgprofile)
+        for (OsIniFile& sibling : cache.Files())
             if (ProfileEndsWith(sibling.strFile, other))
-                ProfileWrite(sibling, owner, session);
+                cache.Write(sibling);
     }
     return written ? OS_STS_SUCCESS : OS_STS_FAIL;
 }
@@ -556,10 +291,10 @@ EOSSTS COsCfgImpl::ProfileConvertFilename(char* out, size_t size, const char* pa
     }
 
     const bool debugfile = debug && ProfileUsesDebugFile();
-    std::string folder = ProfilePath(debugfile ? OS_PATH_WRITEABLE_FILE_UNPROTECTED_DEBUGINI
-                                               : OS_PATH_READABLE_FILE_COMMON_CONSTINI);
-    folder = ProfileFolderOf(folder) + (debugfile ? "/" : "/const/");
-    COsString::SStrCpy(out, size, (folder + model + (debugfile ? "_debug.ini" : "_const.ini")).c_str());
+    const std::string base = ProfilePath(debugfile ? OS_PATH_WRITEABLE_FILE_UNPROTECTED_DEBUGINI
+                                                   : OS_PATH_READABLE_FILE_COMMON_CONSTINI);
+    COsString::SStrPrintf(out, size, debugfile ? "%s/%s_debug.ini" : "%s/const/%s_const.ini",
+                          std::string(OsCfgFolderOf(base)).c_str(), model);
     return OS_STS_SUCCESS;
 }
 
