@@ -132,14 +132,14 @@ void CDevImpl::AllowNotifyImageAvailable(bool allow)
 bool CDevImpl::IsImageAvailableKnown()
 {
     CDatabase* const database = m_pod->database;
-    const auto is = [database](const char* key, const char* value) {
+    const auto get = [database](const char* key) {
         const char* const text = database->ConfigExists(key, DB_CONFIGTARGET_MODEL)
                                      ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL)
                                      : nullptr;
-        return text && strcasecmp(text, value) == 0;
+        return text ? text : "";
     };
-    const char* const caller = database->ConfigGetString("callername", DB_CONFIGTARGET_MODEL);
-    if (!caller || strcmp(caller, "twain") != 0 || !is("state-uimode", "scan"))
+    const auto is = [&get](const char* key, const char* value) { return strcasecmp(get(key), value) == 0; };
+    if (strcmp(get("callername"), "twain") != 0 || !is("state-uimode", "scan"))
         return false;
     CDbDatum* const imagecount = database->Find(DB_ID_XFERCOUNT);
     return imagecount && database->GetCurrentLongNoCallback(imagecount) >= 1 && is("state-requestscan", "true") &&
