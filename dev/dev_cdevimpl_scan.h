@@ -13,6 +13,7 @@
 
 // The driver's own settings that change a scan, by their tags.
 enum EDEVSCANFORCE : uint32_t {
+    DEV_SCANFORCE_HISTORYOFF = 1002,
     DEV_SCANFORCE_IMAGECACHESIZE200 = 1012,
     DEV_SCANFORCE_IMAGECACHESIZE300 = 1013,
     DEV_SCANFORCE_IMAGECACHESIZE = 1047,

@@ -64,7 +64,7 @@ EDEVSTS CDevImpl::EjectParkedSheet()
                              "</sortapppaperdestination>\n</appinput>\n";
     OsLogDebug("ScanThread: message to device manager <\n%s>...", text.c_str());
     COsXmlTask task(nullptr, kSheetTaskBytes);
-    task.StartTask(-1, -1, nullptr, nullptr);
+    task.StartTask(0, 0, nullptr, nullptr);
     task.StartCommand("passthroughdevicemanager", 1);
     task.AddPassThrough(text.c_str());
     task.FinalizeCommand("passthroughdevicemanager");

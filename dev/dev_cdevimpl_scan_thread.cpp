@@ -333,7 +333,7 @@ ScanRun::Next ScanRun::SendUserInput()
            DEV_STS_NOIMAGEAVAILABLE) {
         OsLogDebug("ScanThread: message to device manager <\n%s>...", text);
         COsXmlTask task(nullptr, kScanTaskBytes);
-        task.StartTask(-1, -1, nullptr, nullptr);
+        task.StartTask(0, 0, nullptr, nullptr);
         task.AddPassThrough(text);
         task.FinalizeTask();
         const char* const reply = m_module.ScannerEntry(DB_ID_FIRMWARE_ENUM_ADF, &task);
