@@ -3,6 +3,7 @@
 // belongs to one subject; the file of that subject says more.
 
 #include <atomic>
+#include <string>
 
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
@@ -172,8 +173,8 @@ struct DevSaveLog {
     std::atomic<bool> cancel{false};
     std::atomic<unsigned long long> bytesdone{0};
     std::atomic<unsigned long long> bytestotal{0};
-    char file[512] = {};
-    char text[4096] = {};
+    std::string file;
+    std::string text;
     bool saveimages = false;
 };
 

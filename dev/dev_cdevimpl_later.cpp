@@ -74,12 +74,3 @@ const char* CDevImpl::ZuvOrare(EDBID_FIRMWARE, COsXmlTask*) { return nullptr; }
 const char* CDevImpl::PassThroughZiriv(const char*) { return nullptr; }
 EDEVSTS CDevImpl::Appinput(const char*) { return DEV_STS_FAIL; }
 void CDevImpl::DevDataCommGetSocketInfo(const char**, const char**) {}
-
-EDEVSTS CDevImpl::GetVersionInfo(DeviceLog*, bool) { return DEV_STS_FAIL; }
-EDEVSTS CDevImpl::GetLog(DeviceLog*, bool) { return DEV_STS_FAIL; }
-EDEVSTS CDevImpl::ClearLog(const char*) { return DEV_STS_FAIL; }
-EDEVSTS CDevImpl::SaveLog(const char*, const char*, bool, bool, const char*, bool, bool) { return DEV_STS_FAIL; }
-bool CDevImpl::SaveLogProgress(const char*, COsXmlTask*, const char*, const char*, bool, bool, const char*, bool, bool)
-{
-    return false;
-}
