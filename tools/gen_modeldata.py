@@ -48,7 +48,7 @@ def main():
         "velmond": resources.of_velmond(catalogue),
         "tarnix": resources.of_tarnix(catalogue),
         "test": resources.of_test(catalogue),
-        "device": resources.of_device(),
+        "device": resources.of_device(catalogue),
     }
     for program, files in carried.items():
         write(output / "resources" / program / "names.txt", "\n".join(files))

@@ -82,6 +82,22 @@ def of_test(catalogue):
     return {"VERSION": VERSIONS["driver"], "BRAND": brand(catalogue)}
 
 
-def of_device():
+def scanner_settings(catalogue):
+    """What every scanner of the family understands: a line with keyword, kind and values for each setting."""
+    lines = []
+    for symbol, (device, bins) in catalogue.records(everything=False).items():
+        capability = catalogue.by_symbol[symbol]
+        if device == "NONE" or not capability.keyword:
+            continue
+        numbers = {number for b in bins for number in b.values}
+        values = [value.keyword for value in capability.values if value.number in numbers]
+        lines.append(" ".join([capability.keyword, capability.kind, *values]))
+    return "\n".join(lines + [""])
+
+
+def of_device(catalogue):
     """For the simulated scanner module."""
-    return {"VERSION": "01000000", "DEVICECONFIG": (ROOT / "sim/models/deviceconfig.xml").read_text()}
+    return {"VERSION": "01000000",
+            "SETTINGS": scanner_settings(catalogue),
+            **{name.upper(): (ROOT / f"sim/models/{name}.xml").read_text() for name in ("feeder", "everything", "flatbed")},
+            "DEVICECONFIG": (ROOT / "sim/models/deviceconfig.xml").read_text()}

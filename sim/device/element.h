@@ -1,0 +1,21 @@
+#pragma once
+// A task as a tree of elements, and the writing of reports.
+
+#include <string>
+#include <vector>
+
+struct Element {
+    std::string name;
+    std::string text;  // as written, without a CDATA wrapper
+    std::vector<Element> children;
+
+    // False when the text isn't XML.
+    bool Parse(const char* document);
+    // The text of a child; empty when there is none.
+    const std::string& Get(const char* child) const;
+    const Element* Find(const char* child) const;
+};
+
+std::string Tag(const std::string& name, const std::string& content);
+std::string Tag(const std::string& name, long number);
+std::string CdataTag(const std::string& name, const std::string& text);

@@ -1,0 +1,217 @@
+#define OS_UNIT "feeder"
+
+#include "sim/device/feeder.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <ctime>
+
+#include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
+#include "sim/device/compress.h"
+#include "sim/device/element.h"
+
+namespace {
+
+std::mutex g_imagelock;
+std::set<std::string>& Images()
+{
+    static std::set<std::string>& images = *new std::set<std::string>;
+    return images;
+}
+
+std::string KeepImage(const std::vector<uint8_t>& data)
+{
+    static std::atomic<int> counter;
+    char folder[512] = "/tmp";
+    COsFile::GetTempDir(folder, sizeof folder);
+    const std::string file = std::string(folder) + "/scan" + std::to_string(getpid()) + "_" + std::to_string(++counter) + ".img";
+    {
+        const std::lock_guard lock(g_imagelock);
+        Images().insert(file);
+    }
+    return COsFile::WriteFile(file.c_str(), data.data(), false, false, -1, data.size()) == OS_STS_SUCCESS ? file : "";
+}
+
+std::string Now()
+{
+    const time_t now = time(nullptr);
+    tm local = {};
+    char text[32];
+    strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
+    return text;
+}
+
+// Which part of the sheet a window shows.
+void Crop(ChartView& view, const std::string& mode)
+{
+    if (mode != "fixed" && mode != "relative") {
+        view.x = view.y = 0;
+        view.width = view.sheetwidth;
+        view.height = view.sheetheight;
+    }
+    view.width = std::max(view.width, 12);
+    view.height = std::max(view.height, 12);
+}
+
+}  // namespace
+
+bool ReleaseImage(const std::string& file)
+{
+    {
+        const std::lock_guard lock(g_imagelock);
+        if (!Images().erase(file))
+            return false;
+    }
+    unlink(file.c_str());
+    return true;
+}
+
+void ReleaseAllImages()
+{
+    const std::lock_guard lock(g_imagelock);
+    for (const std::string& file : Images())
+        unlink(file.c_str());
+    Images().clear();
+}
+
+Feeder::Feeder(const Script& script, ScanOrder order, std::function<void()> ready)
+    : m_script(script), m_order(std::move(order)), m_ready(std::move(ready)), m_charts(m_order.windows.size()),
+      m_thread(&Feeder::Run, this)
+{
+}
+
+Feeder::~Feeder()
+{
+    {
+        const std::lock_guard lock(m_lock);
+        m_abandoned = true;
+        m_wake.notify_all();
+    }
+    m_thread.join();
+}
+
+void Feeder::RequestStop()
+{
+    const std::lock_guard lock(m_lock);
+    m_stoprequested = true;
+    m_wake.notify_all();
+}
+
+std::string Feeder::Fetch(std::string& report)
+{
+    const std::lock_guard lock(m_lock);
+    if (m_outputs.empty()) {
+        m_starving = true;
+        return "noimageready";
+    }
+    const Output output = m_outputs.front();
+    // What ends the scan is answered again and again.
+    if (output.status == "success" || output.status == "endofsheet") {
+        m_outputs.pop_front();
+        m_wake.notify_all();
+    }
+    report = output.report;
+    return output.status;
+}
+
+// False when nobody waits for it any more.
+bool Feeder::Put(Output output)
+{
+    bool starving;
+    {
+        std::unique_lock lock(m_lock);
+        const auto hasroom = [this] {
+            const auto waiting = std::count_if(m_outputs.begin(), m_outputs.end(),
+                                               [](const Output& one) { return one.status == "success"; });
+            return m_abandoned || waiting < std::max(m_order.buffers, 1);
+        };
+        if (output.status == "success")
+            m_wake.wait(lock, hasroom);
+        if (m_abandoned)
+            return false;
+        m_outputs.push_back(std::move(output));
+        starving = std::exchange(m_starving, false);
+    }
+    if (starving)
+        m_ready();
+    return true;
+}
+
+Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& window, size_t index, int number)
+{
+    ChartView view = window.view;
+    view.sheetwidth = sheet.width;
+    view.sheetheight = sheet.height;
+    Crop(view, window.cropping);
+    const std::vector<uint8_t>& pixels = m_charts[index].Draw(view, number);
+    const std::string file = window.compression == "jpeg"     ? KeepImage(CompressJpeg(pixels, view, window.quality))
+                             : window.compression == "group4" ? KeepImage(CompressGroup4(pixels, view))
+                                                              : KeepImage(pixels);
+    OsFileInfo info = {};
+    if (file.empty() || COsFile::GetFileInfo(file.c_str(), &info) != OS_STS_SUCCESS) {
+        OsLogError("can't keep an image...");
+        return {"criticalerror", ""};
+    }
+
+    std::string report = CdataTag("imagefilename", file);
+    report += Tag("imageid", number * 100L + static_cast<long>(index));
+    report += Tag("windowid", window.id);
+    report += Tag("cameratype", view.camera);
+    report += Tag("imagetype", "image");
+    report += Tag("imageformat", view.format);
+    report += Tag("imagewidth", view.width);
+    report += Tag("imageheight", view.height);
+    report += Tag("imagesize", static_cast<long>(info.u64Size));
+    const std::string resolution = std::to_string(view.resolution) + "_dpi";
+    report += Tag("imageresolutionx", resolution) + Tag("imageresolutiony", resolution);
+    report += Tag("compressionmode", window.compression);
+    report += Tag("imagedatetime", Now());
+    report += Tag("sheetcount", number);
+    report += Tag("endofsheet", index + 1 == m_order.windows.size() ? "true" : "false");
+    for (const auto& [name, value] : sheet.fields)
+        report += Tag(name, value);
+    return {"success", Tag("reportimage", report)};
+}
+
+bool Feeder::ScanSheet(const ScriptStep& sheet, int number)
+{
+    for (size_t index = 0; index < m_order.windows.size(); ++index) {
+        if (m_order.images && m_images == m_order.images)
+            break;
+        ++m_images;
+        if (!Put(MakeImage(sheet, m_order.windows[index], index, number)))
+            return false;
+    }
+    return Put({"endofsheet", ""});
+}
+
+void Feeder::Run()
+{
+    int sheets = 0;
+    for (const ScriptStep& step : m_script.steps) {
+        {
+            std::unique_lock lock(m_lock);
+            if (step.kind == ScriptStep::Pause)
+                m_wake.wait_for(lock, std::chrono::milliseconds(step.milliseconds),
+                                [this] { return m_abandoned || m_stoprequested; });
+            if (m_abandoned)
+                return;
+            if (m_stoprequested)
+                break;
+        }
+        if (step.kind == ScriptStep::Status) {
+            Put({step.status, ""});
+            return;
+        }
+        if (step.kind != ScriptStep::Sheet)
+            continue;
+        if ((m_order.sheets && sheets == m_order.sheets) || (m_order.images && m_images == m_order.images))
+            break;
+        if (!ScanSheet(step, ++sheets))
+            return;
+    }
+    Put({"endofoutput", ""});
+}

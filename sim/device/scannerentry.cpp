@@ -1,0 +1,83 @@
+#define OS_UNIT "scannerentry"
+// The module's one entry point: a task document in, a reply document out. The reply stays until the thread's next call.
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "os/config/os_services.h"
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosxmltask.h"
+#include "sim/device/scanner.h"
+
+namespace {
+
+// What lives from interfaceopen to interfaceclose. Calls that are under way keep it alive.
+struct Module {
+    Scanner scanner;
+    std::mutex lock;
+    std::map<std::thread::id, std::string> replies;
+};
+
+std::mutex g_modulelock;
+std::shared_ptr<Module>& TheModule()
+{
+    static std::shared_ptr<Module>& module = *new std::shared_ptr<Module>;
+    return module;
+}
+
+std::shared_ptr<Module> FindModule(bool open)
+{
+    const std::lock_guard lock(g_modulelock);
+    std::shared_ptr<Module>& module = TheModule();
+    if (!module && open) {
+        OsServicesStart(nullptr, 0);
+        module = std::make_shared<Module>();
+    }
+    return module;
+}
+
+void CloseModule()
+{
+    const std::lock_guard lock(g_modulelock);
+    if (std::exchange(TheModule(), nullptr)) {
+        ReleaseAllImages();
+        OsServicesStop();
+    }
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* task)
+{
+    // Before the services run there is no reader of XML either.
+    const bool opens = task && std::string_view(task).find("<interfaceopen>") != std::string_view::npos;
+    const std::shared_ptr<Module> module = FindModule(opens);
+    if (!task || !module)
+        return COsXmlTask::ReportStatusFail();
+
+    Element document;
+    if (!document.Parse(task) || document.children.empty())
+        return COsXmlTask::ReportStatusFail();
+    const Element& command = document.children.front();
+    ScriptLog(command.name, command.text);
+    std::string reports;
+    const std::string status = module->scanner.Do(command, reports);
+    if (command.name == "interfaceclose") {
+        CloseModule();
+        return COsXmlTask::ReportStatusSuccess();
+    }
+
+    COsXmlTask reply(nullptr, static_cast<uint32_t>(65536 + reports.size()));
+    const int id = COsXmlTask::GetTaskId(task);
+    reply.StartTask(id, id, status.c_str(), nullptr);
+    if (!reports.empty())
+        reply.AddPassThrough(reports.c_str());
+    reply.FinalizeTask();
+    const std::lock_guard lock(module->lock);
+    std::string& kept = module->replies[std::this_thread::get_id()];
+    kept = reply.GetTaskBuffer();
+    return kept.c_str();
+}

@@ -1,0 +1,91 @@
+#define OS_UNIT "script"
+
+#include "sim/device/script.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+const char* ScriptFile()
+{
+    const char* const file = getenv("ZOR_SIMSCRIPT");
+    return file && *file ? file : nullptr;
+}
+
+}  // namespace
+
+Script Script::Read()
+{
+    Script script;
+    ScriptStep sheet = {.kind = ScriptStep::Sheet, .width = 10200, .height = 13200};
+    const char* const file = ScriptFile();
+    if (!file) {
+        script.steps.assign(3, sheet);
+        script.refills = true;
+        return script;
+    }
+    std::ifstream lines(file);
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line.substr(0, line.find('#')));
+        std::string word;
+        if (!(words >> word))
+            continue;
+        if (word == "inquiry") {
+            words >> script.inquiry;
+        } else if (word == "lampswarming") {
+            words >> script.lampseconds;
+        } else if (word == "paper") {
+            words >> sheet.width >> sheet.height;
+        } else if (word == "sheet" || word == "sheets") {
+            int count = 1;
+            if (word == "sheets")
+                words >> count;
+            ScriptStep step = sheet;
+            for (std::string field; words >> field;)
+                if (const size_t equals = field.find('='); equals != std::string::npos)
+                    step.fields.emplace_back(field.substr(0, equals), field.substr(equals + 1));
+            script.steps.insert(script.steps.end(), std::max(count, 0), step);
+        } else if (word == "pause") {
+            ScriptStep step = {.kind = ScriptStep::Pause};
+            words >> step.milliseconds;
+            script.steps.push_back(step);
+        } else if (word == "after") {
+            ScriptEvent event = {};
+            words >> event.milliseconds >> event.name >> event.value;
+            script.events.push_back(event);
+        } else if (word == "answer") {
+            ScriptAnswer answer = {.command = "", .status = "", .times = -1};
+            words >> answer.command >> answer.status;
+            if (int times; words >> times)
+                answer.times = times;
+            script.answers.push_back(answer);
+        } else {
+            script.steps.push_back({.kind = ScriptStep::Status, .status = word});
+        }
+    }
+    return script;
+}
+
+void ScriptLog(const std::string& command, const std::string& content)
+{
+    const char* const file = ScriptFile();
+    if (!file)
+        return;
+    std::string line = command + " ";
+    for (const char c : content)
+        if (c != '\n' && c != '\t')
+            line += c;
+    line += '\n';
+    const OsDescriptor log(open((std::string(file) + ".log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+    if (!log || write(log.Get(), line.data(), line.size()) != static_cast<ssize_t>(line.size()))
+        OsLogError("can't log the task...<%s>", command.c_str());
+}

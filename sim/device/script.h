@@ -1,0 +1,58 @@
+#pragma once
+// What happens to the simulated scanner. The environment variable ZOR_SIMSCRIPT names a text file; without one the feeder
+// has three sheets, or as many as are asked for. It is read when the interface is opened and again at each scan, so a paper jam is cleared by
+// taking its line out.
+//
+//     inquiry everything        the scanner is the one of sim/models/everything.xml (feeder, everything, flatbed)
+//     lampswarming 2            the lamps need two seconds after the first scanbegin
+//     paper 9920 14030          the following sheets have this size, in 1/1200 inch (8.5 x 11 inches at first)
+//     sheet                     a sheet; with fields for the report of its images: sheet multifeed=true patchtype=patchtype4
+//     sheets 5                  five of them
+//     pause 200                 the next sheet comes after 200 ms: noimageready
+//     paperjam                  the scan ends here with this status; any status word will do
+//     disconnected              the cable is pulled out here, until the interface is opened anew
+//     after 100 button 2        a panel button, 100 ms after the driver asked for buttons
+//     after 100 disconnected    and "connected", after it asked for the connection
+//     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
+//
+// Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
+// task's content.
+
+#include <string>
+#include <utility>
+#include <vector>
+
+struct ScriptStep {
+    enum Kind { Sheet, Pause, Status } kind;
+    int milliseconds = 0;
+    std::string status;
+    int width = 0;   // 1/1200 inch
+    int height = 0;
+    std::vector<std::pair<std::string, std::string>> fields;
+};
+
+struct ScriptEvent {
+    int milliseconds;
+    std::string name;   // button, disconnected, connected
+    std::string value;
+};
+
+struct ScriptAnswer {
+    std::string command;
+    std::string status;
+    int times;  // -1: always
+};
+
+struct Script {
+    std::string inquiry = "feeder";
+    int lampseconds = 0;
+    std::vector<ScriptStep> steps;
+    std::vector<ScriptEvent> events;
+    std::vector<ScriptAnswer> answers;
+    bool refills = false;  // there is always enough paper
+
+    static Script Read();
+};
+
+// Appends a task to the script's log.
+void ScriptLog(const std::string& command, const std::string& content);

@@ -1,0 +1,77 @@
+#define OS_UNIT "settings"
+
+#include "sim/device/settings.h"
+
+#include <cstdlib>
+#include <sstream>
+
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosresource.h"
+#include "sim/device/element.h"
+
+namespace {
+
+std::string ReadResource(const std::string& name)
+{
+    COsResource resource;
+    if (resource.Open(OS_RESOURCE_LOCAL, name.c_str()) != OS_STS_SUCCESS || !resource.GetPointer())
+        return "";
+    return std::string(static_cast<const char*>(resource.GetPointer()), resource.GetSize());
+}
+
+}  // namespace
+
+bool Settings::Load(const std::string& inquiry)
+{
+    *this = {};
+    const std::string document = ReadResource(inquiry);
+    Element root;
+    if (document.empty() || !root.Parse(document.c_str()))
+        return false;
+    m_text = root.text;
+    for (const Element& item : root.children) {
+        const std::string& id = item.Get("id");
+        if (item.name == "range")
+            m_limits[id] = {atol(item.Get("rangemin").c_str()), atol(item.Get("rangemax").c_str())};
+        for (const Element& part : item.children)
+            if (item.name == "enum" && part.name == "value")
+                m_values[id].insert(part.text);
+    }
+
+    std::istringstream lines(ReadResource("SETTINGS"));
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string name;
+        Known known;
+        words >> name >> known.kind;
+        for (std::string value; words >> value;)
+            known.values.insert(value);
+        m_known[name] = known;
+    }
+    return true;
+}
+
+bool Settings::HasValue(const std::string& id, const std::string& value) const
+{
+    const auto values = m_values.find(id);
+    return values != m_values.end() && values->second.contains(value);
+}
+
+bool Settings::Allows(const std::string& name, const std::string& value) const
+{
+    const auto known = m_known.find(name);
+    if (known == m_known.end())
+        return false;
+    if (const auto values = m_values.find(name); values != m_values.end())
+        return values->second.contains(value);
+    if (known->second.kind == "enumeration")
+        return known->second.values.contains(value);
+    if (known->second.kind == "string")
+        return true;
+    char* end = nullptr;
+    const long number = strtol(value.c_str(), &end, 10);
+    if (value.empty() || *end)
+        return false;
+    const auto limits = m_limits.find(name);
+    return limits == m_limits.end() || (number >= limits->second.first && number <= limits->second.second);
+}

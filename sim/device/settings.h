@@ -1,0 +1,29 @@
+#pragma once
+// What a simulated scanner can do, as its report inquiry tells, and which settings it therefore accepts.
+
+#include <map>
+#include <set>
+#include <string>
+#include <utility>
+
+class Settings {
+public:
+    // feeder, everything or flatbed. False when there is no such inquiry.
+    bool Load(const std::string& inquiry);
+
+    const std::string& Inquiry() const { return m_text; }  // what stands between the tags of reportinquiry
+    bool HasValue(const std::string& id, const std::string& value) const;  // in a list of the inquiry
+    // The scanner knows the setting and can do the value. The inquiry's lists and limits count, else the family's.
+    bool Allows(const std::string& name, const std::string& value) const;
+
+private:
+    struct Known {
+        std::string kind;              // enumeration, range, string
+        std::set<std::string> values;
+    };
+
+    std::string m_text;
+    std::map<std::string, Known> m_known;  // the settings of the family, whatever this model makes of them
+    std::map<std::string, std::set<std::string>> m_values;
+    std::map<std::string, std::pair<long, long>> m_limits;
+};
