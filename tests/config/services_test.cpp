@@ -32,11 +32,9 @@ std::set<std::string> ServicesVariables()
 std::set<std::string> RunFolders(const OsTestInstallation& installation)
 {
     std::set<std::string> found;
-    std::error_code gone;
-    for (std::filesystem::recursive_directory_iterator entry(installation.Var(), gone), end; !gone && entry != end;
-         entry.increment(gone))
-        if (entry->path().filename().string().starts_with("log.") && std::filesystem::is_directory(entry->path(), gone))
-            found.insert(entry->path());
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(installation.Var()))
+        if (entry.path().filename().string().starts_with("log.") && entry.is_directory())
+            found.insert(entry.path());
     return found;
 }
 
@@ -146,8 +144,8 @@ TEST(Services, DriverLeavesNoEmptyRuns)
         OsTestInstallation::Write(runs + "20250101" + std::to_string(hour) + "00/driver/driver.log", "x");
     {
         ServicesDriver driver(installation, "off");
-        for (int wait = 0; wait < 500 && RunFolders(installation).size() > 6; ++wait)
-            usleep(10000);  // a thread of the driver tidies
+        for (int wait = 0; wait < 500 && std::filesystem::exists(runs + "202501011000"); ++wait)
+            usleep(10000);  // a thread of the driver tidies, the oldest run last
     }
     EXPECT_EQ(RunFolders(installation).size(), 5u);  // with the run itself they were six
 }
