@@ -1,0 +1,169 @@
+// What an operator does with his profiles, and that nothing of it is lost.
+
+#include <sys/mount.h>
+
+#include <fstream>
+
+#include "tests/profiles/profiles_fixture.h"
+
+namespace {
+
+using Profiles = ProfilesTest;
+using Names = std::set<std::string>;
+
+TEST_F(Profiles, SettingsComeBackWithTheirProfile)
+{
+    Set(DB_ID_ADFUNIQUE, kDbTrue);  // each profile has time-outs of its own
+    Set(DB_ID_LOWPOWERMODEUNIQUE, kDbTrue);
+    Set(DB_ID_ADFTIMEOUTENABLED, kDbTrue);
+    Set(DB_ID_ENERGYSTAR, 42);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "a < b ]]> c & d"), 0);
+    EXPECT_TRUE(Database()->ProfileIsModified());
+    EXPECT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    EXPECT_EQ(Shown(), (Names{"A*", "Black and white", "Color", "Default", "Grayscale"}));
+
+    EXPECT_EQ(Database()->ProfileSetCurrent("Default"), 0);
+    EXPECT_EQ(Get(DB_ID_ADFTIMEOUTENABLED), kDbFalse);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 0);
+
+    Restart();
+    EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_EQ(Get(DB_ID_ADFTIMEOUTENABLED), kDbTrue);
+    EXPECT_EQ(Get(DB_ID_ENERGYSTAR), 42);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+    EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "a < b ]] > c & d");
+    EXPECT_FALSE(Database()->ProfileIsModified());
+
+    // Choosing the profile again takes a change back.
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 9);
+    EXPECT_TRUE(Shown().count("A**"));
+    EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+}
+
+TEST_F(Profiles, InstalledProfileIsReplacedByACopy)
+{
+    const std::string installed = m_installation.Opt("/zor_pilvo/lib/profiles/20260101080000002.profile");
+    const std::string original = OsTestInstallation::Read(installed);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->ProfileCreate("", nullptr), 0);  // saves
+    EXPECT_EQ(OsTestInstallation::Read(installed), original);
+    EXPECT_EQ(Files(), Names{"20260101080000002.profile"});
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Color*", "Default", "Grayscale"}));
+
+    Restart();
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale"}));
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+    EXPECT_EQ(Database()->ProfileRename("Mine", nullptr), 0);
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Default", "Grayscale", "Mine*"}));
+    EXPECT_EQ(Database()->ProfileRename("Color", nullptr), 0) << "its original's name is free for it";
+
+    EXPECT_EQ(Database()->ProfileRestoreInstalledProfiles(true), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 0);
+    EXPECT_TRUE(Files().empty());
+}
+
+TEST_F(Profiles, DeletedInstalledProfilesStayAwayUntilTheyAreRestored)
+{
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    for (const char* name : {"Default", "Color", "Grayscale", "Black and white"}) {
+        ASSERT_EQ(Database()->ProfileSetCurrent(name), 0) << name;
+        EXPECT_EQ(Database()->ProfileDelete("A"), 0) << name;
+    }
+    EXPECT_EQ(Shown(), Names{"A*"});
+
+    Restart();
+    EXPECT_EQ(Shown(), Names{"A*"});
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+    EXPECT_EQ(Database()->ProfileRestoreInstalledProfiles(false), 0);
+    EXPECT_EQ(Shown(), (Names{"A", "Black and white", "Color", "Default*", "Grayscale"}));
+
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_EQ(Database()->ProfileDelete(nullptr), 0);
+    EXPECT_TRUE(Files().empty());
+}
+
+TEST_F(Profiles, RefusesNamesThatWouldMislead)
+{
+    EXPECT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    EXPECT_EQ(Database()->ProfileCreate("B", nullptr), 0);
+    const std::string umlauts60 = [] {
+        std::string text;
+        for (int i = 0; i < 60; ++i)
+            text += "ü";
+        return text;
+    }();
+    std::string wide60;
+    for (int i = 0; i < 60; ++i)
+        wide60 += "\xF0\x9F\x96\xA8";  // 240 bytes
+    const struct {
+        const char* what;
+        std::string name;
+        const char* graphic;
+        int status;
+    } cases[] = {
+        {"in use", "A", nullptr, 4},
+        {"of an installed profile", "Color", nullptr, 4},
+        {"61 characters", std::string(61, 'x'), nullptr, 4},
+        {"too many bytes", wide60, nullptr, 4},
+        {"missing picture", "C", "/nowhere.png", 4},
+        {"60 characters", umlauts60, nullptr, 0},
+        {"the current one, unchanged", umlauts60, nullptr, 0},
+    };
+    for (const auto& one : cases)
+        EXPECT_EQ(Database()->ProfileCreate(one.name.c_str(), one.graphic), one.status) << one.what;
+    EXPECT_EQ(Files().size(), 3U);
+    EXPECT_EQ(Database()->ProfileRename("A", nullptr), 4);
+    EXPECT_EQ(Database()->ProfileDelete("nobody"), 4);
+    EXPECT_EQ(Database()->ProfileSetCurrent("nobody"), 1);
+}
+
+// A picture belongs to its profile: it stays when its source goes.
+TEST_F(Profiles, KeepsAPictureOfItsOwn)
+{
+    const std::string picture = m_installation.Var("/elsewhere/mine.png");
+    OsTestInstallation::Write(picture, "png");
+    EXPECT_EQ(Database()->ProfileCreate("A", picture.c_str()), 0);
+    std::filesystem::remove(picture);
+    Restart();
+    const std::string kept = Folder("graphics/mine.png");
+    EXPECT_EQ(OsTestInstallation::Read(kept), "png");
+    EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find(kept), std::string::npos);
+}
+
+// A profile is written beside the old one, which stays whole when the disk is full.
+TEST_F(Profiles, FullDiskLeavesTheOldProfile)
+{
+    if (mount("none", Folder().c_str(), "tmpfs", 0, "size=64k") != 0)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    struct Unmount {
+        std::string folder;
+        ~Unmount() { umount2(folder.c_str(), MNT_DETACH); }
+    } const unmount{Folder()};
+
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    const Names files = Files();
+    ASSERT_EQ(files.size(), 1U);
+    const std::string saved = OsTestInstallation::Read(Folder(*files.begin()));
+    std::ofstream(Folder("filler")) << std::string(65536, 'x');
+
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 9);
+    EXPECT_NE(Database()->ProfileCreate("", nullptr), 0);
+    EXPECT_EQ(OsTestInstallation::Read(Folder(*files.begin())), saved);
+    EXPECT_NE(Database()->ProfileCreate("B", nullptr), 0);
+    std::filesystem::remove(Folder("filler"));
+    EXPECT_EQ(Files(), files);
+    EXPECT_TRUE(Shown().count("A**"));
+
+    Restart();
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+}
+
+}  // namespace
