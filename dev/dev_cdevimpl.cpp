@@ -3,6 +3,7 @@
 
 #include "dev/dev_cdevimpl.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "db/core/db_cdatabase.h"
@@ -142,7 +143,8 @@ int CDevImpl::GetOcpButton()
     }
     const EDEVSTS status = m_pod->devdevice ? m_pod->devdevice->GetOcpButton(DB_ID_FIRMWARE_ENUM_ADF) : DEV_STS_FAIL;
     ResourceUnlock(false);
-    return status == DEV_STS_SUCCESS ? m_pod->database->ConfigGetNumber("ocpbutton", DB_CONFIGTARGET_MODEL) : 0;
+    // A reply without a number leaves -1.
+    return status == DEV_STS_SUCCESS ? std::max(m_pod->database->ConfigGetNumber("ocpbutton", DB_CONFIGTARGET_MODEL), 0) : 0;
 }
 
 bool CDevImpl::HasFeeder()

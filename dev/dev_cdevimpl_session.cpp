@@ -24,7 +24,8 @@ static constexpr int kSessionOffline = 3;  // of the modules' combined status
 int CDevImpl::GetForcedNumber(unsigned tag)
 {
     constexpr unsigned kDriverSection = 1001;
-    return g_poscfg ? static_cast<int>(strtol(g_poscfg->Get(kDriverSection, tag), nullptr, 0)) : 0;
+    const char* const text = g_poscfg ? g_poscfg->Get(kDriverSection, tag) : nullptr;
+    return text ? static_cast<int>(strtol(text, nullptr, 0)) : 0;
 }
 
 EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
