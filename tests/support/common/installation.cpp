@@ -1,6 +1,7 @@
 #include "tests/support/common/installation.h"
 
 #include <pwd.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,8 +12,19 @@
 #include <iterator>
 #include <sstream>
 
+// What tests that crashed left behind.
+static void RemoveDeadInstallations()
+{
+    std::error_code error;
+    for (const char* const root : {"/opt", "/var"})
+        for (const auto& entry : std::filesystem::directory_iterator(root, error))
+            if (pid_t pid = 0; sscanf(entry.path().filename().c_str(), "zortest%d", &pid) == 1 && kill(pid, 0) != 0)
+                std::filesystem::remove_all(entry.path(), error);
+}
+
 OsTestInstallation::OsTestInstallation(const std::string& constants) : m_brand("zortest" + std::to_string(getpid()))
 {
+    RemoveDeadInstallations();
     setenv("ZOR_COMPANYNAMESHORT", m_brand.c_str(), 1);
     // Folders, owners and languages depend on these, and they differ from machine to machine.
     setenv("TERM", "xterm", 1);
