@@ -116,7 +116,7 @@ EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pageco
             // The scan thread feeds the next sheet only when it is asked for.
             if (scan.paperondemandwait.exchange(false))
                 ScanThreadSetEvent(false);
-            COsTime::Sleep(kOutputPaperMs, OS_UNIT, __LINE__);
+            m_pod->imgqueue->WaitForEntry(kOutputPaperMs);
             break;
 
         default:

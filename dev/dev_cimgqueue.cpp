@@ -2,6 +2,7 @@
 
 #include "dev/dev_cimgqueue.h"
 
+#include <chrono>
 #include <cstring>
 
 #include "drv/drv_cdrvassistant.h"
@@ -124,7 +125,14 @@ EDEVSTS CImgQueue::Append(EDEVSTS status, const char* report, const char* extra,
         slot.pageimagecount = pageimagecount;
         slot.pagesidecount = pagesidecount;
     }
+    m_arrived.notify_all();
     return DEV_STS_SUCCESS;
+}
+
+void CImgQueue::WaitForEntry(int ms)
+{
+    std::unique_lock lock(m_lock);
+    m_arrived.wait_for(lock, std::chrono::milliseconds(ms), [this] { return m_count > 0; });
 }
 
 EDEVSTS CImgQueue::Pop(char* report, int reportsize, int* imagecount, int* pagecount, int* pageimagecount,

@@ -2,6 +2,7 @@
 // The queue through which the scan hands its results to the front end: a status each, as a rule with the report of one
 // image. Before an entry is queued, the driver assistant may take it.
 
+#include <condition_variable>
 #include <mutex>
 #include <vector>
 
@@ -51,6 +52,8 @@ public:
     // entries that tell aren't there yet. Images of the feeder are looked at when the first flag is false, those of the
     // flatbed when the second one is true.
     int CheckEndOfSheetStatus(bool skipadf, bool flatbed);
+    // Returns at once when there is an entry.
+    void WaitForEntry(int ms);
     void ResetAll();
 
 private:
@@ -72,6 +75,7 @@ private:
     void DumpInternal(EIMGQDUMP which);
 
     std::recursive_mutex m_lock;  // while it answers, the assistant may push into this queue
+    std::condition_variable_any m_arrived;
     int m_pushes = 0;             // that are under way, one within the other
     size_t m_textsize;
     OsPtr<char> m_texts;          // of all slots
