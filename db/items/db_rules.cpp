@@ -176,6 +176,15 @@ EDBSTS DbMeterAccess(CDbDatum* item, bool onlyfeeder)
     return DbItems()->SetAccessMeters(item, item->GetLookup()->lexicon, onlyfeeder);
 }
 
+// A flatbed has no rear.
+EDBSTS DbMagnificationAccess(CDbRange* item, bool rear)
+{
+    DbItems()->SetAccessMetersAndCals(item, "magnification", false, "calibrationtypeenabled", "calibrationtype");
+    if (rear && item->GetAccess() != DB_ACCESS_HIDDEN && DbMachineValue(DB_ID_FIRMWARE) == DB_ID_FIRMWARE_ENUM_FLATBED)
+        item->SetAccess(DB_ACCESS_DISABLED);
+    return DB_STS_SUCCESS;
+}
+
 // Delegation to the image-address rules
 
 EDBSTS DbIaFixDefault(CDbDatum* item)

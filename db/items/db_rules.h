@@ -111,6 +111,7 @@ EDBSTS DbPrinterAccessAfterChange(CDbDatum* item);
 EDBSTS DbDiagnosticAccess(CDbEnum* item);
 EDBSTS DbDiagnosticAccessAfterChange(CDbEnum* item);
 EDBSTS DbMeterAccess(CDbDatum* item, bool onlyfeeder = false);
+EDBSTS DbMagnificationAccess(CDbRange* item, bool rear = false);
 
 // ---- Delegation to the image-address rules ----
 

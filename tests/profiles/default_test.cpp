@@ -30,19 +30,15 @@ TEST(DefaultProfile, SupportsWhatTheProductHas)
 {
     const OsTestInstallation installation;
     const OsTestDriverServices services;
-    // What the rules take away from the demonstration model.
-    const std::set<std::string> unsupported = {};
-
     const std::set<std::string> product = ProductCapabilities();
     ASSERT_EQ(product.size(), 215U);
     for (int session = 0; session < 2; ++session) {
-        OsTestDatabase database;
+        OsTestDatabase database("");  // before the rules take away what a model lacks
         for (int id = 1; id < kDbLastId; ++id) {
             const CDbDatum* const item = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_SEARCH];
             if (!item)
                 continue;
-            const bool expected = product.count(item->GetName()) && !unsupported.count(item->GetName());
-            EXPECT_EQ(database->IsIdSupported(static_cast<EDBID>(id)), expected) << item->GetName();
+            EXPECT_EQ(database->IsIdSupported(static_cast<EDBID>(id)), product.count(item->GetName()) != 0) << item->GetName();
         }
         EXPECT_FALSE(database->TestDbState(DB_STATE_PROFILE));
     }

@@ -1,0 +1,95 @@
+#define OS_UNIT "db_id_inputdocument"
+// Which sides of a document are scanned.
+
+#include "db/items/db_rules.h"
+
+namespace {
+
+int SidesWithCameras()
+{
+    const auto on = [](EDBBIN bin) { return DbValueInWindow0(DB_ID_CAMERAENABLE, bin) == kDbTrue; };
+    if (!on(DB_BIN_BITONAL_REAR) && !on(DB_BIN_COLOR_REAR))
+        return DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT;
+    const bool front = on(DB_BIN_BITONAL_FRONT) || on(DB_BIN_COLOR_FRONT);
+    return front ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+}
+
+// A flatbed sees the front only.
+void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
+{
+    const int value = item->GetCurrentLong();
+    item->DeleteAllCurrentItems();
+    if (flatbed) {
+        item->AddCurrentItem(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        item->SetCurrentLong(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        return;
+    }
+    for (int i = 0; i < item->GetDefaultItemCount(); ++i)
+        item->AddCurrentItem(item->GetDefaultItem(i));
+    item->SetCurrentLong(value);
+}
+
+// Images can be printed on where there are some.
+void AllowPrintOnImage(EDBID side, bool scanned)
+{
+    CDbDatum* const print = CDbDatum::DbDatumFind(0, side, DB_BIN_MACHINE);
+    if (print && print->GetAccess() != DB_ACCESS_UNDEFINED)
+        DbAccessIf(print, scanned, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
+}
+
+}  // namespace
+
+EDBSTS CINPUTDOCUMENT::FixDefault()
+{
+    if (!DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL)) {
+        DeleteDefaultItem(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+        DeleteDefaultItem(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+    }
+    SetOwnDefaultLong(SidesWithCameras());
+    FixDefaultReset();
+    return CDbEnum::FixDefault();
+}
+
+EDBSTS CINPUTDOCUMENT::FixCurrent()
+{
+    const int id = DbModifiedId();
+    const int value = DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT})
+                          ? GetModified()->GetCurrentLong()
+                          : 0;
+    const auto change = [this](int from, int to) {
+        if (GetCurrentLong() == from && HasCurrentItem(to))
+            SetCurrentLong(to);
+    };
+
+    switch (id) {
+    case DB_ID_CAMERAENABLE:
+        if (GetCurrentItemCount() != 1)
+            SetCurrentLong(SidesWithCameras());
+        break;
+    case DB_ID_CROPPINGMODE:
+        // Long paper ends scanning from the flatbed; the paper source's own rule comes later in this pass.
+        if (!DbIsProfileApplied() && DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN &&
+            value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)
+            OfferSides(this, false);
+        break;
+    case DB_ID_PAPERSOURCE: OfferSides(this, value == DB_ID_PAPERSOURCE_ENUM_PLATEN); break;
+    case DB_ID_INPUTDOCUMENT:
+        if (DbIsProfileApplied())
+            break;
+        AllowPrintOnImage(DB_ID_PRINTONIMAGEFRONT, value != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+        AllowPrintOnImage(DB_ID_PRINTONIMAGEREAR, value != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        break;
+    case DB_ID_SLEEVEDOCUMENT:
+        if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED || value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
+            change(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+            change(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+        } else if (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT) {
+            change(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+        } else if (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR) {
+            change(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+        }
+        break;
+    default: break;
+    }
+    return DB_STS_SUCCESS;
+}

@@ -1,0 +1,143 @@
+#define OS_UNIT "db_id_papersource"
+// Where the sheets come from. A source "with flatbed" scans from the flatbed while the feeder is empty.
+
+#include "db/items/db_rules.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+// The feeder's sources, each with its combination, in the order in which the user sees the combinations.
+struct PaperSourcePair {
+    int feeder;
+    int withflatbed;
+};
+constexpr PaperSourcePair kPaperSourcePairs[] = {
+    {DB_ID_PAPERSOURCE_ENUM_ADF, DB_ID_PAPERSOURCE_ENUM_AUTO},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100PLATEN},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250PLATEN},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300PLATEN},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500PLATEN},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750PLATEN},
+};
+
+bool HasPaperSourceFlatbed()
+{
+    for (const char* const key : {"modeldirectoryflatbed", "inquiryflatbed", "flatbedtype"})
+        if (DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL))
+            return true;
+    return false;
+}
+
+int WithoutFlatbed(int source)
+{
+    if (source == DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        return DB_ID_PAPERSOURCE_ENUM_ADF;
+    for (const PaperSourcePair& pair : kPaperSourcePairs)
+        if (source == pair.withflatbed)
+            return pair.feeder;
+    return source;
+}
+
+// What the feeder's module gets: it knows nothing of the flatbed beside it.
+int PaperSourceOfFeeder(CPAPERSOURCE* item, int source)
+{
+    if (source != DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        return WithoutFlatbed(source);
+    for (const int elevator : {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300,
+                               DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100})
+        if (item->HasCurrentItem(elevator))
+            return elevator;
+    return DB_ID_PAPERSOURCE_ENUM_ADF;
+}
+
+}  // namespace
+
+// The source that the model prefers, or -1.
+int GetDefaultOverrideFromDbConfig(CDatabase* database, CDbDatum* datum)
+{
+    const DbLookup2* const lookup = database->LookupGet(datum);
+    if (!lookup) {
+        OsLogSerious("pdblookup2 is NULL (%d)", datum->GetId());
+        return -1;
+    }
+    const char* const key = HasPaperSourceFlatbed() ? "papersourcedefaultflatbed" : "papersourcedefault";
+    const char* const keyword = database->ConfigEnumGetFirst(key, DB_CONFIGTARGET_MODEL);
+    const DbLookup2Enum* const entry = keyword ? database->LookupLexiconEnum(lookup, keyword) : nullptr;
+    return entry ? entry->value : -1;
+}
+
+EDBSTS CPAPERSOURCE::FixDefault()
+{
+    int value = GetOwnDefaultLong();
+    int preferred = GetDefaultOverrideFromDbConfig(DbItems(), this);
+    if (!HasPaperSourceFlatbed()) {
+        DbFilteredList(this);
+        DeleteDefaultItem(DB_ID_PAPERSOURCE_ENUM_PLATEN);
+        for (const PaperSourcePair& pair : kPaperSourcePairs)
+            DeleteDefaultItem(pair.withflatbed);
+        value = WithoutFlatbed(value);
+        preferred = WithoutFlatbed(preferred);
+    } else if (DbItems()->ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_MODEL)) {
+        DbFilteredList(this);
+        AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_PLATEN);
+        for (const PaperSourcePair& pair : kPaperSourcePairs)
+            if (HasDefaultItem(pair.feeder))
+                AddDefaultItem(pair.withflatbed);
+    } else {
+        DeleteDefaultItem(DB_ID_PAPERSOURCE_ENUM_AUTO);
+        for (const PaperSourcePair& pair : kPaperSourcePairs)
+            DeleteDefaultItem(pair.feeder);
+    }
+    FixDefaultReset();
+
+    const int count = GetDefaultItemCount();
+    if (count > 0) {
+        if (preferred >= 0 && HasDefaultItem(preferred))
+            value = preferred;
+        else if (!HasDefaultItem(value))
+            value = GetCurrentItem(0);
+        SetOwnDefaultLong(value);
+        SetCurrentLong(value);
+    }
+    if (count < 2)
+        SetAccess(DB_ACCESS_DISABLEDRW);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CPAPERSOURCE::FixCurrent()
+{
+    const auto is = [this](int source) { return GetCurrentLong() == source; };
+    switch (DbModifiedId()) {
+    case DB_ID_CROPPINGMODE:
+        // Long paper doesn't fit on a flatbed.
+        if (is(DB_ID_PAPERSOURCE_ENUM_PLATEN) && GetModified()->GetCurrentLong() == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)
+            SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
+        break;
+    case DB_ID_TOGGLEPATCH:
+        // Nor do patch sheets change anything there.
+        if (!is(DB_ID_PAPERSOURCE_ENUM_PLATEN) || GetModified()->GetCurrentLong() == DB_ID_TOGGLEPATCH_ENUM_DISABLED)
+            break;
+        for (const int source : {DB_ID_PAPERSOURCE_ENUM_AUTO, DB_ID_PAPERSOURCE_ENUM_ADF})
+            if (HasCurrentItem(source)) {
+                SetCurrentLong(source);
+                break;
+            }
+        break;
+    case DB_ID_CAMERAENABLE:
+        // The flatbed scans fronts only.
+        if (DbValueInWindow0(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT) == kDbFalse &&
+            DbValueInWindow0(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT) == kDbFalse && is(DB_ID_PAPERSOURCE_ENUM_AUTO) &&
+            HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADF))
+            SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
+        break;
+    default: break;
+    }
+    return DB_STS_SUCCESS;
+}
+
+void CPAPERSOURCE::MakeXml(long value, EDBDEVICEDATA mask)
+{
+    if (DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL))
+        value = DbItems()->NeedScanFromFlatbed(false) ? DB_ID_PAPERSOURCE_ENUM_PLATEN : PaperSourceOfFeeder(this, static_cast<int>(value));
+    CDbEnum::MakeXml(value, mask);
+}

@@ -1,0 +1,97 @@
+#define OS_UNIT "db_id_calibrationtype"
+
+#include "db/items/db_rules.h"
+
+namespace {
+
+constexpr char kCalibrations[] = "calibrationtype";
+
+// What the module doesn't tell in particular: all calibrations but those that it can't have.
+void OfferAllCalibrations(CCALIBRATIONTYPE* item, std::initializer_list<int> missing)
+{
+    for (int i = 0; i < item->GetDefaultItemCount(); ++i)
+        item->AddCurrentItem(item->GetDefaultItem(i));
+    for (const int type : missing)
+        item->DeleteCurrentItem(type);
+    if (item->HasCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE))
+        item->DeleteCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGENOTARGET);
+}
+
+bool TellsCalibrations(EDBCONFIGTARGET target)
+{
+    return DbItems()->ConfigExists("calibrationtypeenabled", target);
+}
+
+void HideCalibrations(CCALIBRATIONTYPE* item)
+{
+    item->AddCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE);
+    item->SetCurrentLong(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE);
+    item->SetAccess(DB_ACCESS_HIDDEN);
+}
+
+}  // namespace
+
+// Adds what the configuration lists for the module.
+void BuildListFromDbConfig(CCALIBRATIONTYPE* item, EDBCONFIGTARGET target)
+{
+    CDatabase* const db = DbItems();
+    for (const char* keyword = db->ConfigEnumGetFirst(kCalibrations, target); keyword;
+         keyword = db->ConfigEnumGetNext(kCalibrations, keyword, target))
+        if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword); entry && item->HasDefaultItem(entry->value))
+            item->AddCurrentItem(entry->value);
+}
+
+EDBSTS CCALIBRATIONTYPE::FixDefault()
+{
+    const bool flatbed = DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
+    const EDBCONFIGTARGET target = flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    DeleteAllCurrentItems();
+    if (TellsCalibrations(target))
+        BuildListFromDbConfig(this, target);
+    else if (flatbed)
+        OfferAllCalibrations(this, {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION,
+                                    DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
+    else
+        OfferAllCalibrations(this, {});
+
+    if (GetCurrentItemCount() == 0) {
+        HideCalibrations(this);
+    } else {
+        SetAccess(DB_ACCESS_READWRITE);
+        if (!HasCurrentItem(GetOwnDefaultLong()))
+            SetCurrentLong(GetCurrentItem(0));
+    }
+    return CDbEnum::FixDefault();
+}
+
+EDBSTS CCALIBRATIONTYPE::FixCurrent()
+{
+    if (!DbWasModified({DB_ID_FIRMWARE}))
+        return DB_STS_SUCCESS;
+    const bool flatbed = DbItems()->GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const EDBCONFIGTARGET target = flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    DeleteAllCurrentItems();
+    if (TellsCalibrations(target))
+        BuildListFromDbConfig(this, target);
+    else if (flatbed)
+        OfferAllCalibrations(this, {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION,
+                                    DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
+    else
+        OfferAllCalibrations(this, {});
+
+    if (GetCurrentItemCount() == 0) {
+        HideCalibrations(this);
+    } else {
+        SetAccess(DB_ACCESS_READWRITE);
+        SetCurrentLong(HasCurrentItem(GetOwnDefaultLong()) ? GetOwnDefaultLong() : GetCurrentItem(0));
+    }
+    CDbDatum* const keep = DbDatumFind(0, DB_ID_CALIBRATEKEEPIMAGE, DB_BIN_MACHINE);
+    if (keep && keep->GetAccess() != DB_ACCESS_UNDEFINED)
+        static_cast<CDbEnum*>(keep)->FixAccess();
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS CCALIBRATIONTYPE::FixAccess()
+{
+    return DbAccessIf(this, GetCurrentItemCount() > 0, DB_ACCESS_READWRITE, DB_ACCESS_HIDDEN);
+}
