@@ -107,6 +107,7 @@ TEST_F(ProfileFiles, MachineWideValuesOutliveTheChoiceOfAProfile)
 {
     const int usual = Get(DB_ID_TRANSPORTTIMEOUT);
     ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    Set(DB_ID_ADFTIMEOUTENABLED, kDbTrue);
     Set(DB_ID_TRANSPORTTIMEOUT, 100);
     EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
     EXPECT_EQ(Files(), Names{"profile.share"}) << "no copy of the profile for that";
@@ -116,6 +117,7 @@ TEST_F(ProfileFiles, MachineWideValuesOutliveTheChoiceOfAProfile)
     EXPECT_EQ(Get(DB_ID_TRANSPORTTIMEOUT), 100);
 
     Set(DB_ID_TRANSPORTTIMEOUT, usual);
+    Set(DB_ID_ADFTIMEOUTENABLED, kDbFalse);
     EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
     EXPECT_TRUE(Files().empty());
 }
