@@ -90,14 +90,8 @@ EOSSTS CDbProfileItem::LoadFile(bool setflags, bool convertini, bool convertonly
     OsLogDebug("profile: final %d <%.*s>", static_cast<int>(file.size), static_cast<int>(file.size), file.text.get());
 
     COsXml xml;
-    if (file.Parse(xml) != OS_STS_SUCCESS) {
-        OsLogSerious("Load failed...");
+    if (file.Parse(xml) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    }
-    if (DbXmlName(xml) != "profile") {
-        OsLogSerious("profile tag not found...");
-        return OS_STS_FAIL;
-    }
     if (xml.NodeChild() != OS_STS_SUCCESS) {
         OsLogSerious("empty profile...");
         return OS_STS_FAIL;

@@ -91,14 +91,8 @@ EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, un
     }
 
     COsXml xml;
-    if (file.Parse(xml) != OS_STS_SUCCESS) {
-        OsLogSerious("Load failed...");
+    if (file.Parse(xml) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    }
-    if (DbXmlName(xml) != "profile") {
-        OsLogSerious("profile tag not found...");
-        return OS_STS_FAIL;
-    }
     bool found = false;
     for (DbXmlChildren part(xml); !found && part.Next();) {
         found = DbXmlName(xml) == "database";

@@ -52,15 +52,6 @@ const DocumentGroup& FindDocumentGroup(const char* name)
     return kOtherDocument;
 }
 
-std::string DocumentTimeText()
-{
-    OsTimeRecord now{};
-    char text[32] = "";
-    COsTime::GetSystemTime(&now);
-    COsTime::GetStringTime(&now, text, sizeof text);
-    return text;
-}
-
 class DocumentValues {
 public:
     DocumentValues(CDatabase* database, COsXmlTask& task) : m_database(database), m_task(task) {}
@@ -190,7 +181,7 @@ EOSSTS CDbProfileItem::Generate(const char* groupname, COsXmlTask* task)
     const DocumentGroup& group = FindDocumentGroup(groupname);
     const bool isown = strcmp(groupname, "profilenormalsave") == 0;
     const bool isshare = group.header == DocumentGroup::Shared;
-    const std::string now = DocumentTimeText();
+    const std::string now = DbProfileTime();
     const char* const family = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : "";
 
     task->StartNonTask("profile", 0);

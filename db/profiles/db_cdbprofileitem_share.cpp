@@ -75,12 +75,10 @@ EOSSTS CDbProfileItem::LoadShare(bool read)
     if (file.Read(path.c_str()) != OS_STS_SUCCESS)
         return file.text ? OS_STS_FAIL : OS_STS_SUCCESS;
     COsXml xml;
-    const char* problem = nullptr;
     if (file.Parse(xml) != OS_STS_SUCCESS)
-        problem = "Load failed";
-    else if (DbXmlName(xml) != "profile")
-        problem = "profile tag not found";
-    else if (xml.NodeChild() != OS_STS_SUCCESS)
+        return OS_STS_FAIL;
+    const char* problem = nullptr;
+    if (xml.NodeChild() != OS_STS_SUCCESS)
         problem = "empty profile";
     else if (DbXmlName(xml) != "header")
         problem = "header tag not found";

@@ -38,16 +38,6 @@ bool IsMissing(const char* filename)
     return filename && filename[0] && !COsFile::Exists(filename);
 }
 
-// The time of creation; one millisecond makes one profile.
-std::string NewProfileId()
-{
-    OsTimeRecord now{};
-    char id[32] = "";
-    COsTime::GetSystemTime(&now);
-    COsTime::GetStringTime(&now, id, sizeof id);
-    return id;
-}
-
 }  // namespace
 
 // Creating
@@ -171,7 +161,7 @@ EOSSTS CDbProfileListImpl::CreateFile(const char* name, const char* graphicfilen
     }
     std::string id, filename;
     for (int attempt = 1;; ++attempt) {
-        id = original ? original->GetId() : NewProfileId();
+        id = original ? original->GetId() : DbProfileTime();
         // The id may come from a file: it must not lead out of the folder.
         if (id.empty() || id.find('/') != std::string::npos) {
             OsLogSerious("bad profile id...<%s>", id.c_str());

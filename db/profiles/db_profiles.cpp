@@ -24,6 +24,15 @@ int DbDriverSetting(uint32_t tag)
     return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
 }
 
+std::string DbProfileTime()
+{
+    OsTimeRecord now{};
+    char text[32] = "";
+    COsTime::GetSystemTime(&now);
+    COsTime::GetStringTime(&now, text, sizeof text);
+    return text;
+}
+
 std::string DbProfilePath(EOSPATH kind, const char* name)
 {
     char path[512] = "";
@@ -74,7 +83,15 @@ bool DbProfileText::IsDocument() const
 EOSSTS DbProfileText::Parse(COsXml& xml) const
 {
     const size_t mark = static_cast<unsigned char>(text[0]) == kProfileByteOrderMark ? 3 : 0;
-    return xml.DocumentLoad(text.get() + mark, static_cast<int>(size - mark));
+    if (xml.DocumentLoad(text.get() + mark, static_cast<int>(size - mark)) != OS_STS_SUCCESS) {
+        OsLogSerious("Load failed...");
+        return OS_STS_FAIL;
+    }
+    if (DbXmlName(xml) != "profile") {
+        OsLogSerious("profile tag not found...");
+        return OS_STS_FAIL;
+    }
+    return OS_STS_SUCCESS;
 }
 
 std::string DbXmlName(COsXml& xml)

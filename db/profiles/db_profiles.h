@@ -14,6 +14,8 @@ inline constexpr char kDbDefaultProfileId[] = "20060526175022900";
 inline constexpr char kDbProfileShareFile[] = "profile.share";
 inline constexpr uint32_t kDbProfileBytes = 524288;  // of a document: the settings, and sorting rules of up to 393,216
 
+std::string DbProfileTime();  // now, as the driver's own profiles have it for their id: 17 digits
+
 // A number in the driver's own section of the configuration; 0 when it isn't set.
 int DbDriverSetting(uint32_t tag);
 
@@ -46,7 +48,8 @@ struct DbProfileText {
     EOSSTS Read(const char* path);  // says why it can't
     // Whether it is a profile document at all, and not one of the former INI form.
     bool IsDocument() const;
-    EOSSTS Parse(COsXml& xml) const;  // behind a byte-order mark
+    // The document then stands on its root, a profile. Logs what is wrong.
+    EOSSTS Parse(COsXml& xml) const;
 };
 
 // Walks the children of the document's current element, which is the current one again in the end:
