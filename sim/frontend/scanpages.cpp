@@ -145,6 +145,7 @@ void WriteTiff(const std::string& file, const std::string& report)
     const bool bitonal = format == "bw";
     const bool color = format == "rgb_24";
     const bool jpeg = compression.starts_with("jpeg");
+    const bool group4 = compression == "group4";
 
     TIFF* const tiff = TIFFOpen(file.c_str(), "w");
     if (!tiff)
@@ -159,9 +160,9 @@ void WriteTiff(const std::string& file, const std::string& report)
     TIFFSetField(tiff, TIFFTAG_XRESOLUTION, static_cast<double>(resolution));
     TIFFSetField(tiff, TIFFTAG_YRESOLUTION, static_cast<double>(resolution));
     TIFFSetField(tiff, TIFFTAG_COMPRESSION,
-                 jpeg ? COMPRESSION_JPEG : compression == "group4" ? COMPRESSION_CCITTFAX4 : COMPRESSION_NONE);
+                 jpeg ? COMPRESSION_JPEG : group4 ? COMPRESSION_CCITTFAX4 : COMPRESSION_NONE);
     TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC,
-                 bitonal          ? PHOTOMETRIC_MINISWHITE
+                 group4           ? PHOTOMETRIC_MINISWHITE
                  : !color         ? PHOTOMETRIC_MINISBLACK
                  : jpeg           ? PHOTOMETRIC_YCBCR
                                   : PHOTOMETRIC_RGB);
