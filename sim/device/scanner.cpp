@@ -82,13 +82,22 @@ std::string Scanner::Do(const Element& command, std::string& reports)
     if (command.name == "sessionend" || command.name == "interfaceclose")
         m_callbacks.Stop();
     const std::lock_guard lock(m_lock);
+    if (command.name == "interfaceopen")
+        m_script = Script::Read();
     return Handle(command, reports);
+}
+
+std::string Scanner::ScriptName(const Element& command)
+{
+    if (command.name == "interfaceopen")
+        m_flatbed = command.Get("devicetype") == "flatbed";
+    return (m_flatbed ? "flatbed." : "") + command.name;
 }
 
 std::string Scanner::Handle(const Element& command, std::string& reports)
 {
     std::string status;
-    if (IsRefused(command.name, status))
+    if (IsRefused(command, status))
         return status;
     for (const Command& known : kCommands) {
         if (command.name != known.name)
@@ -101,10 +110,11 @@ std::string Scanner::Handle(const Element& command, std::string& reports)
     return "fail";
 }
 
-bool Scanner::IsRefused(const std::string& command, std::string& status)
+bool Scanner::IsRefused(const Element& command, std::string& status)
 {
+    const std::string name = ScriptName(command);
     for (ScriptAnswer& answer : m_script.answers) {
-        if (answer.command != command || answer.times == 0)
+        if (answer.command != name || answer.times == 0)
             continue;
         if (answer.times > 0)
             --answer.times;
@@ -121,16 +131,14 @@ std::string Scanner::PassThrough(const Element& command, std::string& reports)
 
 // ---- Opening ----
 
-std::string Scanner::InterfaceOpen(const Element& command, std::string& reports)
+std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
 {
-    m_script = Script::Read();
     m_online = true;
-    const bool flatbed = command.Get("devicetype") == "flatbed";
-    if (!m_settings.Load(flatbed ? "flatbed" : m_script.inquiry)) {
+    if (!m_settings.Load(m_flatbed ? "flatbed" : m_script.inquiry)) {
         OsLogError("no such inquiry...<%s>", m_script.inquiry.c_str());
         return "fail";
     }
-    reports += Tag("reportconfig", Tag("model", std::string(flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
+    reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
                                        Tag("serialnumber", ValueOf("serialnumber")));
     reports += Tag("reportinterfaceopen", Tag("simulate", Tag("simulation", std::string("true"))));
     reports += Tag("reportinquiry", Tag("enum", Tag("id", std::string("language")) + Tag("value", std::string("en_usa"))));
@@ -392,9 +400,9 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
         return "success";
     if (m_feeder || m_order.empty())
         return "invalidstate";
-    const std::vector<ScriptAnswer> answers = std::move(m_script.answers);  // those that were used up stay so
+    std::vector<ScriptAnswer> answers = std::move(m_script.answers);  // those that were used up stay so
     m_script = Script::Read();
-    m_script.answers = answers;
+    m_script.answers = std::move(answers);
 
     const auto now = steady_clock::now();
     if (m_lampson == steady_clock::time_point())

@@ -18,6 +18,8 @@
 class Scanner {
 public:
     std::string Do(const Element& command, std::string& reports);
+    // The command as the script and its log call it.
+    std::string ScriptName(const Element& command);
 
 private:
     using Handler = std::string (Scanner::*)(const Element&, std::string&);
@@ -29,7 +31,7 @@ private:
     static const Command kCommands[];
 
     std::string Handle(const Element& command, std::string& reports);
-    bool IsRefused(const std::string& command, std::string& status);
+    bool IsRefused(const Element& command, std::string& status);
 
     std::string Accept(const Element&, std::string&) { return "success"; }
     std::string PassThrough(const Element& command, std::string& reports);
@@ -70,6 +72,7 @@ private:
     Script m_script;
     Settings m_settings;
     Callbacks m_callbacks;
+    bool m_flatbed = false;  // an accessory with a module of its own
     bool m_online = true;
     std::map<std::string, std::string> m_values;  // settings and meters that the driver has changed
     std::set<std::string> m_cameras;

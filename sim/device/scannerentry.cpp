@@ -62,7 +62,7 @@ extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* t
     if (!document.Parse(task) || document.children.empty())
         return COsXmlTask::ReportStatusFail();
     const Element& command = document.children.front();
-    ScriptLog(command.name, command.text);
+    ScriptLog(module->scanner.ScriptName(command), command.text);
     std::string reports;
     const std::string status = module->scanner.Do(command, reports);
     if (command.name == "interfaceclose") {

@@ -1,7 +1,7 @@
 #pragma once
 // What happens to the simulated scanner. The environment variable ZOR_SIMSCRIPT names a text file; without one the feeder
-// has three sheets, or as many as are asked for. It is read when the interface is opened and again at each scan, so a paper jam is cleared by
-// taking its line out.
+// has three sheets, or as many as are asked for. The file is read when the interface is opened and again at each scan, so a
+// paper jam is cleared by taking its line out.
 //
 //     inquiry everything        the scanner is the one of sim/models/everything.xml (feeder, everything, flatbed)
 //     lampswarming 2            the lamps need two seconds after the first scanbegin
@@ -16,7 +16,7 @@
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
 //
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
-// task's content.
+// task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there.
 
 #include <string>
 #include <utility>
