@@ -126,6 +126,23 @@ TEST_F(Session, GoesOnWithoutAFlatbedThatDoesNotOpen)
     EXPECT_TRUE(m_installation.IsLogged("***Running without flatbed"));
 }
 
+TEST_F(Session, TakesFeederAndFlatbedTogether)
+{
+    // A module of its own: the same file would be the feeder's again.
+    const std::string folder = m_installation.Opt("/zor_platen/lib");
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(SUITE_BUILD_DIR "/model/zor_pilvo/lib/device.so", folder + "/device.so");
+    Database()->ConfigSetString("modeldirectoryflatbed", "zor_platen", kModel);
+
+    ASSERT_EQ(Open(), DEV_STS_SUCCESS);
+    EXPECT_TRUE(Database()->ConfigExists("modeldirectoryflatbed", kModel));
+    const std::string commands = Commands();
+    EXPECT_EQ(commands.rfind("interfaceopen interfaceopen resourcelock resourcelock sessionbegin ", 0), 0u) << commands;
+    EXPECT_TRUE(commands.ends_with("resourceunlock resourceunlock resourceunlock resourceunlock ")) << commands;
+    m_device->InterfaceClose();
+    EXPECT_EQ(Commands(), "sessionend sessionend interfaceclose interfaceclose ");
+}
+
 TEST_F(Session, KeepsTheScannerBetweenCommands)
 {
     ASSERT_EQ(Open(), DEV_STS_SUCCESS);
