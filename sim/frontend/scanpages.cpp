@@ -66,7 +66,7 @@ public:
     {
         char head[128];
         const std::string body = "\n" + Element(command, arguments) + "\n</task>\n";
-        constexpr int kHead = 91;
+        constexpr int kHead = 90;
         snprintf(head, sizeof head, "<task bytes='%020zu' id='%020d' reply='%020d'>", kHead + body.size(), ++m_id, 0);
         return m_entry((head + body).c_str());
     }
@@ -85,7 +85,7 @@ public:
         Do("interfaceopen", Element("callername", "scanpages"), "the driver can't be opened");
         m_open = true;
         const std::string reply = Do("sessionbegin", profile.empty() ? "" : Element("profileitem", profile), "no scanner");
-        printf("Scanner: %s\n", Get(reply, "modelnamedialog").c_str());
+        printf("Scanner: %s\n", Get(reply, "value", reply.find("<id>model</id>")).c_str());
     }
 
 private:
