@@ -1,0 +1,150 @@
+// What the user gets to choose for the paper's way, the counts, the messages and the service, and how it stays consistent.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "db/core/db_cdbdatum.h"
+#include "tests/items/support/rules.h"
+
+// everything: a feeder with elevators 250 and 500 and a flatbed in the same scanner. A flatbed with a module of its own
+// has the key modeldirectoryflatbed.
+
+TEST(PaperRules, Source)
+{
+    OsTestRules({
+        {"each source of the feeder brings its combination with the flatbed", "everything", {},
+         {"papersource{adf elevator500 elevator250 flatbed adfflatbed elevator250flatbed elevator500flatbed}", "papersource=adf",
+          "papersource@4"}},
+        {"the model's preference, without the flatbed that it lacks",
+         "everything -inquiryflatbed +papersourcedefault=elevator500flatbed", {},
+         {"papersource{adf elevator500 elevator250}", "papersource=elevator500"}},
+        {"one source is no choice", "feeder", {}, {"papersource=adf", "papersource@5"}},
+        {"only a flatbed", "everything -papersource", {},
+         {"papersource{flatbed elevator100flatbed elevator250flatbed elevator500flatbed elevator750flatbed elevator300flatbed}"}},
+        {"a flatbed sees fronts only", "everything", {"papersource=flatbed"},
+         {"inputdocument{onesidedfront}", "inputdocument=onesidedfront", "rearcolor.windowenabled=false", "sleevedocument@5",
+          "intelligentdocumentprotection@2"}},
+        {"both sides can be chosen again", "everything", {"papersource=flatbed", "papersource=adf"},
+         {"inputdocument{twosided onesidedfront onesidedrear}", "inputdocument=onesidedfront", "sleevedocument@4",
+          "intelligentdocumentprotection@4"}},
+        {"long paper needs the feeder", "everything", {"papersource=flatbed", "frontcolor.imagecroppingmode=longpaper"},
+         {"papersource=adf", "inputdocument{twosided onesidedfront onesidedrear}"}},
+        {"patch sheets need the feeder", "everything", {"papersource=flatbed", "patchtogglemode=frontside"}, {"papersource=adfflatbed"}},
+        {"no front, no flatbed", "everything", {"papersource=adfflatbed", "inputdocument=onesidedrear", "rearbitonal.windowenabled=true"},
+         {"papersource=adf"}},
+        {"the feeder's module hears nothing of a flatbed beside it", "everything +modeldirectoryflatbed", {"papersource=elevator250flatbed"},
+         {">papersource=elevator250"}},
+        {"a scan from that flatbed", "everything +modeldirectoryflatbed", {"papersource=flatbed"}, {">papersource=flatbed"}},
+        {"the same flatbed while a scan runs", "everything +modeldirectoryflatbed", {"papersource=flatbed", "#9"},
+         {">papersource=elevator500"}},
+    });
+}
+
+TEST(PaperRules, SidesAndSleeves)
+{
+    OsTestRules({
+        {"without a rear camera there is one side", "everything -duplex", {}, {"inputdocument{onesidedfront}", "inputdocument=onesidedfront"}},
+        {"cameras and sides agree", "everything", {"inputdocument=onesidedrear"},
+         {"frontcolor.windowenabled=false", "rearcolor.windowenabled=true", "printonimagefront@5", "printonimagerear@4"}},
+        {"a sleeve with two sides needs both", "everything", {"inputdocument=onesidedfront", "sleevedocument=twosided"},
+         {"inputdocument=twosided"}},
+        {"a one-sided sleeve keeps to the side scanned", "everything", {"inputdocument=onesidedfront", "sleevedocument=onesidedrear"},
+         {"inputdocument=onesidedrear"}},
+        {"a sleeve follows the side", "everything", {"sleevedocument=twosided", "inputdocument=onesidedrear"},
+         {"sleevedocument=onesidedrear"}},
+        {"sides that differ can't fold", "everything", {"sleevedocument=folded", "sidesdifferent=true"}, {"sleevedocument=none"}},
+        {"nor can patch sheets", "everything", {"sleevedocument=folded", "patchtogglemode=frontside"}, {"sleevedocument=none"}},
+        {"documents are found on the flatbed", "everything", {"papersource=flatbed", "flatbedmultidoclocate=on"},
+         {"flatbedmultidoclocate=on", "sleevemultidoclocate@1"}},
+        {"and not in the feeder", "everything", {"papersource=flatbed", "flatbedmultidoclocate=on", "papersource=adf"},
+         {"flatbedmultidoclocate=off", "flatbedmultidoclocate@1"}},
+        {"documents are found in a sleeve", "everything", {"sleevedocument=twosided", "sleevemultidoclocate=on"}, {"sleevemultidoclocate=on"}},
+        {"unless merged images need it whole", "everything",
+         {"sleevedocument=twosided", "sleevemultidoclocate=on", "imagemerge=frontontop"}, {"sleevemultidoclocate=off", "sleevemultidoclocate@1"}},
+    });
+}
+
+TEST(PaperRules, FeederAndModules)
+{
+    OsTestRules({
+        {"lists of the model", "everything -adfhandling=special -adfactivefeed=gentle", {},
+         {"adfhandling{normal stackingimproved stackingbest fragile lightweight thick thin}", "adfactivefeed{none normal}",
+          "paperjamresponse{endofjob stopfeeder}", "adfseparation{off on}"}},
+        {"one way to handle paper is hidden", "everything -adfhandling +adfhandling=normal", {}, {"adfhandling@6"}},
+        {"what the model lacks", "everything -adfhandling -adfactivefeed -adfseparation -paperjamresponse -paperdestination -stapledetection", {},
+         {"adfhandling@0", "adfactivefeed@0", "adfseparation@0", "paperjamresponse@0", "paperdestination@0", "stapledetection@0",
+          "backgroundflatbed@0"}},
+        {"scanning starts by itself only when forced", "everything", {}, {"paperondemand{true}"}},
+        {"one module", "feeder", {}, {"firmware{adf}", "firmware@5"}},
+        {"a flatbed in the scanner", "everything", {}, {"firmware=adf", "firmware{adf flatbed}"}},
+        {"a flatbed beside it", "everything +modeldirectoryflatbed +backgroundflatbed=black", {},
+         {"firmware=flatbed", "backgroundflatbed@3", "backgroundflatbed=black"}},
+    });
+}
+
+TEST(PaperRules, CountsAndTimeouts)
+{
+    OsTestRules({
+        {"images replace sheets", "everything", {"sheetcount=3", "imagecount=5"},
+         {"sheetcount=0", ">sheetcount=0", ">imagecount=5"}},
+        {"sheets replace images", "everything", {"imagecount=5", "sheetcount=3"}, {"imagecount=0", ">sheetcount=3", ">imagecount=0"}},
+        {"a scanner that counts images only", "everything -sheetcount", {"sheetcount=3"}, {">!sheetcount", ">imagecount=6"}},
+        {"long paper has no count", "everything", {"sheetcount=3", "frontcolor.imagecroppingmode=longpaper"}, {"sheetcount=0"}},
+        {"a flatbed scans once", "everything", {"sheetcount=2", "papersource=flatbed"}, {"sheetcount@1", "imagecount@4"}},
+        {"one sheet is fine", "everything", {"sheetcount=1", "papersource=flatbed"}, {"sheetcount@4"}},
+        {"a preview takes one image of each camera", "everything", {"previewmode=true"}, {">imagecount=2"}},
+        {"a time-out needs its switch", "everything", {"adftimeout!100", "adftimeoutenabled=true", "adftimeout=100"},
+         {">adftimeout=100", ">adftimeoutfirstpage=100"}},
+        {"an empty feeder leaves the first sheet to the flatbed", "everything", {"papersource=adfflatbed"}, {">adftimeoutfirstpage=0"}},
+        {"power-off has a switch", "everything", {"powerofftimeoutenabled=false"}, {"powerofftimeout@1", ">powerofftimeout=60"}},
+        {"a scanner that can only sleep", "everything +swappowerandsleep", {}, {">lowpowermodetimeout=60", ">powerofftimeout=0"}},
+        {"a time out of range is moved to the limit, and refused", "everything", {"powerofftimeout!100000"}, {"powerofftimeout=240"}},
+    });
+}
+
+TEST(PaperRules, Messages)
+{
+    OsTestRules({
+        {"off, unless somebody asks", "everything", {}, {"indicators=false", "indicatorsmode{none info error}"}},
+        {"warm-up messages alone", "everything", {"indicatorswarmup=true"}, {"indicatorsmode{none warning warmup}"}},
+        {"errors come back with all messages", "everything", {"indicatorswarmup=true", "indicatorswarmup=false"}, {"indicatorsmode{none info}"}},
+        {"all messages", "everything", {"indicatorswarmup=true", "indicatorswarmup=false", "indicators=true"},
+         {"indicatorsmode{none info error warning warmup}"}},
+    });
+}
+
+TEST(ServiceRules, FollowTheModule)
+{
+    OsTestRules({
+        {"what the feeder has", "everything", {}, {"diagtray@4", "diagflatbed@4", "metertransport@4", "magnificationrearx@4"}},
+        {"what the flatbed has", "everything", {"firmware=flatbed"},
+         {"diagtray@2", "diagflatbed@4", "metertransport@2", "meterlampfront@4", "calibrationtype{image}"}},
+        {"meters of a scanner that doesn't tell", "everything -metertypeenabled_flatbed", {"firmware=flatbed"},
+         {"metertransport@2", "meterlampfront@4"}},
+        {"a flatbed has no rear", "everything -calibrationtypeenabled_flatbed", {"firmware=flatbed"},
+         {"magnificationfrontx@4", "magnificationrearx@1",
+          "calibrationtype{image mechanical lcdcontrast getrawimage microphonetest touchscreen}"}},
+        {"an elevator that goes to the paper sources", "everything -diagnostictype_adf=diagelevator +diagnostictype_adf=diagelevatorpos",
+         {"firmware=flatbed", "firmware=adf"}, {"diagelevator@4", "diagelevator{cycle adf elevator250 elevator500}"}},
+        {"raw images are kept", "everything", {"calibrationtype=getrawimage"}, {"calibrationsavedata=true", "calibrationsavedata@1"}},
+        {"others are the user's choice", "everything", {"calibrationtype=getrawimage", "calibrationtype=mechanical"}, {"calibrationsavedata@4"}},
+        {"a serial number is set by the settings program only", "everything", {"serialnumber!123", "#5", "serialnumber=456"}, {"serialnumber=456"}},
+    });
+}
+
+// The labels belong to a database, the languages to the process.
+TEST(ServiceRules, EverySessionSpeaksTheLanguageChosen)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    for (int session = 0; session < 2; ++session) {
+        OsTestDatabase database("everything");
+        const auto label = [&] { return std::string(database->LookupEdbid(DB_ID_PAPERSOURCE)->label); };
+        OsTestChange(database.Get(), "language=en_usa");
+        const std::string english = label();
+        OsTestChange(database.Get(), "language=de_deu");
+        EXPECT_NE(label(), english) << session;
+        EXPECT_NE(label(), "???") << session;
+    }
+}
