@@ -42,6 +42,32 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
 }
 
+TEST_F(Profiles, InstalledOnesDoWhatTheirNameSays)
+{
+    const struct {
+        const char* name;
+        bool bitonal;
+        int format;
+    } cases[] = {
+        {"Black and white", true, DB_ID_IMAGEFORMAT_ENUM_BW},
+        {"Color", false, DB_ID_IMAGEFORMAT_ENUM_RGB_24},
+        {"Grayscale", false, DB_ID_IMAGEFORMAT_ENUM_GRAY_8},
+    };
+    for (const auto& one : cases) {
+        ASSERT_EQ(Database()->ProfileSetCurrent(one.name), 0);
+        for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
+            const bool bitonal = bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR;
+            EXPECT_EQ(Database()->GetCameraEnable(bin), bitonal == one.bitonal) << one.name << " " << bin;
+            if (bitonal == one.bitonal) {
+                EXPECT_EQ(GetImage(DB_ID_IMAGEFORMAT, bin), one.format) << one.name << " " << bin;
+            }
+        }
+    }
+    EXPECT_TRUE(m_installation.IsLogged("SetCurrent Profile>>>"));
+    for (const char* complaint : {"Discarding", "LookupLexiconEnum failed", "unrecognized"})
+        EXPECT_FALSE(m_installation.IsLogged(complaint)) << complaint;
+}
+
 TEST_F(Profiles, InstalledProfileIsReplacedByACopy)
 {
     const std::string installed = m_installation.Opt("/zor_pilvo/lib/profiles/20260101080000002.profile");
