@@ -82,9 +82,13 @@ def of_test(catalogue):
     return {"VERSION": VERSIONS["driver"], "BRAND": brand(catalogue)}
 
 
+# What a setting's rule sends besides the setting itself.
+SENT_BY_RULES = ["adftimeoutfirstpage range"]
+
+
 def scanner_settings(catalogue):
     """What every scanner of the family understands: a line with keyword, kind and values for each setting."""
-    lines = []
+    lines = list(SENT_BY_RULES)
     for symbol, (device, bins) in catalogue.records(everything=False).items():
         capability = catalogue.by_symbol[symbol]
         if device == "NONE" or not capability.keyword:
