@@ -47,7 +47,7 @@ const Element* Element::Find(const char* child) const
 
 const std::string& Element::Get(const char* child) const
 {
-    static const std::string& none = *new std::string;
+    static const std::string none;
     const Element* const element = Find(child);
     return element ? element->text : none;
 }

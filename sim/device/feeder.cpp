@@ -16,10 +16,13 @@
 namespace {
 
 std::mutex g_imagelock;
+std::set<std::string>* g_images = nullptr;  // from the first image until all are released
+
 std::set<std::string>& Images()
 {
-    static std::set<std::string>& images = *new std::set<std::string>;
-    return images;
+    if (!g_images)
+        g_images = new std::set<std::string>;
+    return *g_images;
 }
 
 std::string KeepImage(const std::vector<uint8_t>& data)
@@ -74,7 +77,7 @@ void ReleaseAllImages()
     const std::lock_guard lock(g_imagelock);
     for (const std::string& file : Images())
         unlink(file.c_str());
-    Images().clear();
+    delete std::exchange(g_images, nullptr);
 }
 
 Feeder::Feeder(const Script& script, ScanOrder order, std::function<void()> ready)

@@ -21,31 +21,28 @@ struct Module {
     std::map<std::thread::id, std::string> replies;
 };
 
+// Not an object of its own: an application that ends without interfaceclose would destroy it under its users.
 std::mutex g_modulelock;
-std::shared_ptr<Module>& TheModule()
-{
-    static std::shared_ptr<Module>& module = *new std::shared_ptr<Module>;
-    return module;
-}
+std::shared_ptr<Module>* g_module = nullptr;
 
 std::shared_ptr<Module> FindModule(bool open)
 {
     const std::lock_guard lock(g_modulelock);
-    std::shared_ptr<Module>& module = TheModule();
-    if (!module && open) {
+    if (!g_module && open) {
         OsServicesStart(nullptr, 0);
-        module = std::make_shared<Module>();
+        g_module = new std::shared_ptr<Module>(std::make_shared<Module>());
     }
-    return module;
+    return g_module ? *g_module : nullptr;
 }
 
 void CloseModule()
 {
     const std::lock_guard lock(g_modulelock);
-    if (std::exchange(TheModule(), nullptr)) {
-        ReleaseAllImages();
-        OsServicesStop();
-    }
+    if (!g_module)
+        return;
+    delete std::exchange(g_module, nullptr);
+    ReleaseAllImages();
+    OsServicesStop();
 }
 
 }  // namespace
