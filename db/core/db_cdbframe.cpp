@@ -209,7 +209,7 @@ int CDbFrame::Cvt1200FromSupportedSizes(EDBID_SUPPORTEDSIZES size, bool withoffs
     switch (id) {
     case DB_ID_FRAMEHEIGHT: return none ? h : one.height;
     case DB_ID_FRAMEWIDTH: return none ? w : one.width;
-    case DB_ID_FRAMEXOFFSET: return none || !withoffset ? 0 : (w - one.width) / 2 / 6 * 12;
+    case DB_ID_FRAMEXOFFSET: return none || !withoffset ? 0 : (w - one.width) / 2 / 12 * 12;
     case DB_ID_FRAMEYOFFSET: return 0;
     default: OsLogError("Unrecognized frame side...%d", id); return 0;
     }
