@@ -27,10 +27,28 @@ int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise)
     return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : otherwise;
 }
 
-int DbMachineValue(EDBID id)
+int DbValueInWindow(int window, EDBID id, EDBBIN bin)
+{
+    CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
+    return datum ? datum->GetCurrentLong() : 0;
+}
+
+bool DbIsCameraOn(int window, EDBBIN bin)
+{
+    CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin);
+    return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED && camera->GetCurrentLong() == kDbTrue;
+}
+
+bool DbIsReadWrite(EDBID id)
 {
     CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
-    return datum ? datum->GetCurrentLong() : 0;
+    return datum && datum->GetAccess() == DB_ACCESS_READWRITE;
+}
+
+void DbSetOtherWindows(CDbDatum* item, int value)
+{
+    for (int window = 1; window < DbItems()->GetWindowMax(); ++window)
+        CDbDatum::DbDatumFindQuick(window, item->GetId(), item->GetBin())->SetCurrentLong(value);
 }
 
 // Supported or not
@@ -104,17 +122,20 @@ void DbReadonlyIfSingle(CDbEnum* item)
         item->SetAccess(count == 0 ? DB_ACCESS_UNDEFINED : DB_ACCESS_READONLY);
 }
 
+void DbSetRange(CDbRange* item, int min, int max)
+{
+    const int value = std::min(std::max(DbItems()->GetDefaultLong(item), min), max);
+    item->SetDefault(value, min, max, item->GetDefaultStep());
+    item->FixDefaultReset();
+}
+
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
 {
     if (!HasKey((std::string(key) + "_rangemax").c_str()) || !HasKey((std::string(key) + "_rangemin").c_str())) {
         item->SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }
-    const int min = DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL);
-    const int max = DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL);
-    const int value = std::min(std::max(DbItems()->GetDefaultLong(item), min), max);
-    item->SetDefault(value, min, max, item->GetDefaultStep());
-    item->FixDefaultReset();
+    DbSetRange(item, DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL), DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL));
     return DB_STS_SUCCESS;
 }
 

@@ -45,8 +45,18 @@ int DbValue(EDBID id, int otherwise = 0);
 int DbValueInBin(EDBID id, EDBBIN bin, int otherwise = 0);
 // The same in window 0, whichever window is the current one.
 int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise = 0);
-// What a machine-level setting holds, supported or not.
-int DbMachineValue(EDBID id);
+// What a setting holds, supported or not.
+int DbValueInWindow(int window, EDBID id, EDBBIN bin);
+inline int DbMachineValue(EDBID id)
+{
+    return DbValueInWindow(0, id, DB_BIN_MACHINE);
+}
+bool DbIsCameraOn(int window, EDBBIN bin);
+// Whether a machine-level setting is the user's to change.
+bool DbIsReadWrite(EDBID id);
+
+// Sets the item's copies in the other windows in use.
+void DbSetOtherWindows(CDbDatum* item, int value);
 
 // While a profile is applied, values are stored without their consistency rules.
 inline bool DbIsProfileApplied()
@@ -77,6 +87,8 @@ EDBSTS DbOrderedList(CDbEnum* item, const char* key, int first, int last, DbList
 EDBSTS DbFilteredList(CDbEnum* item, EDBCONFIGTARGET target = DB_CONFIGTARGET_MODEL, const char* prefix = nullptr);
 // Afterwards: without an item unsupported, with a single one read-only.
 void DbReadonlyIfSingle(CDbEnum* item);
+// New default limits, which the default value is moved into; they become the current ones.
+void DbSetRange(CDbRange* item, int min, int max);
 // The limits under the key; without them unsupported.
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key);
 

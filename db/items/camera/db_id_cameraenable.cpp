@@ -22,16 +22,10 @@ CDbDatum* CameraIn(int window, EDBBIN bin)
     return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED ? camera : nullptr;
 }
 
-bool IsCameraEnabled(int window, EDBBIN bin)
-{
-    CDbDatum* const camera = CameraIn(window, bin);
-    return camera && camera->GetCurrentLong() == kDbTrue;
-}
-
 bool IsCameraEnabledAnywhere(EDBBIN bin)
 {
     for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
-        if (IsCameraEnabled(window, bin))
+        if (DbIsCameraOn(window, bin))
             return true;
     return false;
 }
@@ -47,7 +41,7 @@ void KeepBothSides(EDBBIN bin)
 {
     const EDBBIN other = CDbDatum::GetBinOtherSide(bin);
     for (int window = 0; window < DbItems()->GetWindowMax(); ++window) {
-        if (!IsCameraEnabled(window, bin) && !IsCameraEnabled(window, other))
+        if (!DbIsCameraOn(window, bin) && !DbIsCameraOn(window, other))
             continue;
         EnableCamera(window, bin, true);
         EnableCamera(window, other, true);
@@ -59,7 +53,7 @@ void KeepOneSide(EDBBIN bin, bool keptsideon)
 {
     const EDBBIN other = CDbDatum::GetBinOtherSide(bin);
     for (int window = 0; window < DbItems()->GetWindowMax(); ++window) {
-        if (!CameraIn(window, bin) || !CameraIn(window, other) || (!IsCameraEnabled(window, bin) && !IsCameraEnabled(window, other)))
+        if (!CameraIn(window, bin) || !CameraIn(window, other) || (!DbIsCameraOn(window, bin) && !DbIsCameraOn(window, other)))
             continue;
         if (!keptsideon)
             EnableCamera(window, bin, true);
