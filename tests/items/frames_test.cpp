@@ -1,0 +1,82 @@
+// The scan frame, the page size and all that depends on them follow each other.
+
+#include <gtest/gtest.h>
+
+#include "tests/items/support/rules.h"
+
+TEST(FrameRules, FollowThePage)
+{
+    OsTestRules({
+        {"a model begins with its usual page on its own sheet", "everything", {},
+         {"imagepreset=usletter", "frontcolor.imagewidth=10200", "frontcolor.imageheight=13200", "physicalwidth[14400..14400]",
+          "frontcolor.imageheight[600..16800]", "frontcolor.imagewidth[600..14400]", "rearcolor.windowsize=usletter"}},
+        {"a page is centred in the feeder, for all windows", "everything", {"frontcolor.imagecroppingmode=fixed", "imagepreset=a4"},
+         {"frontcolor.imagewidth=9912", "frontcolor.imageheight=14028", "frontcolor.imageoffsetx=2244", "frontcolor.imageoffsety=0",
+          "frontcolor.windowsize=a4", ">imagewidth=9912", ">imageoffsetx=2244"}},
+        {"but not on the flatbed", "everything", {"papersource=flatbed", "frontcolor.imagecroppingmode=fixed", "imagepreset=a4"},
+         {"frontcolor.imagewidth=9912", "frontcolor.imageoffsetx=0"}},
+        {"no page leaves the whole sheet", "everything", {"frontcolor.imagecroppingmode=relative", "imagepreset=none"},
+         {"frontcolor.imagewidth=14400", "frontcolor.imageheight=16800", "frontcolor.imageoffsetx=0"}},
+        {"automatic cropping needs no frame", "everything", {"frontcolor.imagecroppingmode=fixed", "frontcolor.imagecroppingmode=automatic"},
+         {"frontcolor.imagewidth@5", "frontcolor.imageoffsety@5", "frontcolor.imageskewangle@5", "imagepreset@5", "frontcolor.windowsize@5"}},
+        {"a frame of one's own is no known page", "everything", {"frontcolor.imagecroppingmode=relative", "frontcolor.imagewidth=6000"},
+         {"frontcolor.windowsize=none", "imagepreset=none", "rearcolor.imagewidth=10200", "frontcolor.imagewidth@4"}},
+        {"unless all images have that size", "everything",
+         {"frontcolor.imagecroppingmode=relative", "frontcolor.windowsize=a4", "rearcolor.windowsize=a4", "frontbitonal.windowsize=a4",
+          "rearbitonal.windowsize=a4"},
+         {"imagepreset=a4", "rearcolor.imagewidth=9912"}},
+        {"long paper is the same on both sides and begins at its edge", "everything",
+         {"frontcolor.imagecroppingmode=longpaper", "imagepreset=none", "frontcolor.imagewidth=6000", "frontcolor.imageoffsetx=1200"},
+         {"rearbitonal.imagewidth=6000", "rearcolor.imageoffsetx=1200", "rearcolor.imageoffsety=0", "frontcolor.imageoffsety@5",
+          "frontcolor.imageskewangle@5"}},
+        {"a lower sheet moves a frame up, then shortens it", "everything",
+         {"frontcolor.imagecroppingmode=relative", "imagepreset=none", "frontcolor.imageheight=10008", "frontcolor.imageoffsety=3000",
+          "sheetheight=12000"},
+         {"frontcolor.imageheight=10008", "frontcolor.imageoffsety=1992", "frontcolor.imageheight[600..12000]"}},
+        {"a tilted frame stays on the sheet", "everything",
+         {"frontcolor.imagecroppingmode=relative", "imagepreset=none", "frontcolor.imagewidth=6000", "frontcolor.imageheight=13200",
+          "frontcolor.imageskewangle=50000", "frontcolor.imageoffsetx!1140", "frontcolor.imageoffsetx=1200"},
+         {"frontcolor.imageoffsetx=1200", ">imageskewangle=50000"}},
+        {"a known page lies straight", "everything",
+         {"frontcolor.imagecroppingmode=relative", "frontcolor.imageskewangle=50000", "imagepreset=a4"},
+         {"frontcolor.imageskewangle=0"}},
+        {"a page is turned while it fits the sheet", "everything",
+         {"frontcolor.imagecroppingmode=relative", "frontcolor.orientation=rot270", "frontcolor.orientation=false", "imagepreset=uslegal",
+          "frontcolor.orientation!rot270"},
+         {"frontcolor.orientation=false"}},
+        {"a preview shows the whole sheet, straight and unturned", "everything",
+         {"frontcolor.imagecroppingmode=fixed", "imagepreset=a4", "frontcolor.imagerotateorthogonal=90_degrees", "previewmode=true"},
+         {">imagewidth=14400", ">imageheight=16800", ">imageoffsetx=0", ">imagerotateorthogonal=0_degrees", ">imageresolutionx=150_dpi"}},
+    });
+}
+
+TEST(FrameRules, KeepTheSizesThatTheScannerTakes)
+{
+    OsTestRules({
+        {"standard sizes are sent while snapping is on", "everything", {"snaptosizeenabled=true"},
+         {"snaptosize{usledger usletter}", "snaptosize@4", ">snaptosize=usledger", ">snaptosize=usletter"}},
+        {"and none while it is off", "everything", {}, {"snaptosize@1", ">!snaptosize"}},
+        {"a scanner without snapping", "everything -snaptosize", {}, {"snaptosize@0", "snaptosizeenabled@0"}},
+        {"the page limit is as long as the longest frame", "everything",
+         {"multifeedlengthenabled=true", "frontcolor.imagecroppingmode=fixed", "imagepreset=uslegal"},
+         {"multifeedlength=16800", "multifeedlength[16800..40800]"}},
+    });
+}
+
+TEST(ImageRules, MergeTheSidesOfASheet)
+{
+    const std::vector<const char*> mergeable = {"inputdocument=twosided"};
+    const auto after = [&](std::initializer_list<const char*> changes) {
+        std::vector<const char*> all = mergeable;
+        all.insert(all.end(), changes);
+        return all;
+    };
+    OsTestRules({
+        {"one kind of image on both sides", "everything", mergeable, {"imagemerge@4"}},
+        {"both kinds of image", "everything", after({"frontbitonal.windowenabled=true"}), {"imagemerge@5"}},
+        {"different settings of the sides", "everything", after({"imagemerge=frontontop", "sidesdifferent=true"}), {"imagemerge@5", ">imagemerge=none"}},
+        {"a folded sleeve has one document", "everything", after({"sidesdifferent=true", "sleevedocument=folded"}), {"sidesdifferent=false", "imagemerge@4"}},
+        {"gray and colour", "everything", after({"frontcolor.imageformat=gray_8", "windowtag=rearcolor_00"}), {"imagemerge@5"}},
+        {"a scanner with one side", "everything -duplex", {}, {"imagemerge@0"}},
+    });
+}
