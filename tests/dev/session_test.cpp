@@ -137,10 +137,10 @@ TEST_F(Session, TakesFeederAndFlatbedTogether)
     ASSERT_EQ(Open(), DEV_STS_SUCCESS);
     EXPECT_TRUE(Database()->ConfigExists("modeldirectoryflatbed", kModel));
     const std::string commands = Commands();
-    EXPECT_EQ(commands.rfind("interfaceopen interfaceopen resourcelock resourcelock sessionbegin ", 0), 0u) << commands;
-    EXPECT_TRUE(commands.ends_with("resourceunlock resourceunlock resourceunlock resourceunlock ")) << commands;
+    EXPECT_EQ(commands.rfind("interfaceopen flatbed.interfaceopen resourcelock flatbed.resourcelock flatbed.sessionbegin ", 0), 0u) << commands;
+    EXPECT_TRUE(commands.ends_with(" flatbed.resourceunlock resourceunlock flatbed.resourceunlock resourceunlock ")) << commands;
     m_device->InterfaceClose();
-    EXPECT_EQ(Commands(), "sessionend sessionend interfaceclose interfaceclose ");
+    EXPECT_EQ(Commands(), "sessionend flatbed.sessionend interfaceclose flatbed.interfaceclose ");
 }
 
 TEST_F(Session, KeepsTheScannerBetweenCommands)
