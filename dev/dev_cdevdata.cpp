@@ -26,7 +26,9 @@ constexpr EDBID kDevDataMeters[] = {DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT, 
 
 const char* DevDataText(CDatabase* database, const char* key)
 {
-    const char* const text = database->ConfigGetString(key, DB_CONFIGTARGET_MODEL);
+    const char* const text = database->ConfigExists(key, DB_CONFIGTARGET_MODEL)
+                                 ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL)
+                                 : nullptr;
     return text ? text : "";
 }
 
