@@ -228,8 +228,7 @@ std::string Scanner::GetConfig(const Element& command, std::string& reports)
 
 std::string Scanner::SetConfig(const Element& command, std::string& reports)
 {
-    // The first page's time-out is part of another setting.
-    if (!Check(command, {"devicetype", "adftimeoutfirstpage"}, reports))
+    if (!Check(command, {"devicetype"}, reports))
         return "fail";
     for (const Element& setting : command.children)
         m_values[setting.name] = setting.text;
