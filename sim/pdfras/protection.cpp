@@ -87,7 +87,7 @@ std::string PdfHex(std::string_view bytes)
     return hex + ">";
 }
 
-bool PdfEncryption::SetPasswords(const std::string& user, const std::string& owner, int32_t permissions, bool metadata)
+void PdfEncryption::SetPasswords(const std::string& user, const std::string& owner, int32_t permissions, bool metadata)
 {
     const std::string zero(16, '\0');
     const std::string key = Random(32);
@@ -106,7 +106,6 @@ bool PdfEncryption::SetPasswords(const std::string& user, const std::string& own
                    " /CF << /StdCF << /CFM /AESV3 /AuthEvent /DocOpen /Length 32 >> >> /StmF /StdCF /StrF /StdCF" +
                    (metadata ? "" : " /EncryptMetadata false") + " >>";
     m_key = key;
-    return true;
 }
 
 bool PdfEncryption::SetCertificate(const std::string& file, int32_t permissions, bool metadata)

@@ -8,9 +8,9 @@
 
 class PdfEncryption {
 public:
-    // For those who know one of the passwords, or who hold the private key of a certificate (a PEM or DER file).
-    // Each answers false when it fails; nothing is encrypted then.
-    bool SetPasswords(const std::string& user, const std::string& owner, int32_t permissions, bool metadata);
+    // For those who know one of the passwords, or who hold the private key of a certificate (a PEM or DER file, which
+    // may be unusable).
+    void SetPasswords(const std::string& user, const std::string& owner, int32_t permissions, bool metadata);
     bool SetCertificate(const std::string& file, int32_t permissions, bool metadata);
 
     explicit operator bool() const { return !m_key.empty(); }

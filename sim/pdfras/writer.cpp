@@ -102,10 +102,11 @@ public:
         Put("trailer\n<< /Size " + std::to_string(OBJECTS) + " /Root 6 0 R /Info 7 0 R /ID [ " + id + " " + id + " ]" +
             (encryption ? " /Encrypt 8 0 R" : "") + " >>\n%PDF-raster-1.0\nstartxref\n" + std::to_string(xref) +
             "\n%%EOF\n");
-        if (signer)
+        if (signer && !refused)
             Sign();
     }
 
+    bool refused = false;  // to be encrypted, but can't be: nothing is written
     PdfEncryption encryption;
     PdfSigner signer;
     std::map<std::string, std::string> signature;  // texts that it shows
@@ -122,6 +123,8 @@ private:
     void Put(const void* data, size_t size)
     {
         m_written += static_cast<uint32_t>(size);
+        if (refused)
+            return;
         if (signer)  // the signature covers what follows it too
             m_held.append(static_cast<const char*>(data), size);
         else
@@ -274,7 +277,8 @@ PDFRAS_EXPORT void pdfr_encoder_set_pubsec_encrypter(void* encoder, const OsPdfr
 {
     Trace("recipients %zu <%s> %d %d %d", count, recipients->certificate, recipients->permissions, algorithm,
           encryptmetadata);
-    Of(encoder).encryption.SetCertificate(recipients->certificate, recipients->permissions, encryptmetadata != 0);
+    Of(encoder).refused = !Of(encoder).encryption.SetCertificate(recipients->certificate, recipients->permissions,
+                                                                 encryptmetadata != 0);
 }
 
 PDFRAS_EXPORT void pdfr_encoder_set_resolution(void* encoder, double x, double y)
