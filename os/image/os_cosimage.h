@@ -17,7 +17,7 @@ enum EOSIMAGEFILEFORMAT : int32_t {
     OS_IMAGEFILEFORMAT_BMPTOPDOWN = 6,  // rows as they are stored
     OS_IMAGEFILEFORMAT_DIB = 7,         // no file header, bottom-up rows
     OS_IMAGEFILEFORMAT_DIBTOPDOWN = 8,  // no file header, rows as they are stored
-    OS_IMAGEFILEFORMAT_RAWBITMAP = 9,   // no file header, rows as they are stored, mapped as a whole
+    OS_IMAGEFILEFORMAT_RAWBITMAP = 9,   // the same, but Save doesn't copy it
     OS_IMAGEFILEFORMAT_PDFRASTER = 10,
     OS_IMAGEFILEFORMAT_RAW = 11,      // only Open
     OS_IMAGEFILEFORMAT_MEMFILE = 12,  // only Open

@@ -122,10 +122,11 @@ EOSSTS COsImageImpl::CreateBitmap(const char* name, const OsImageTarget& target,
     BitmapTemporary temporary;
     const bool compressed = m_eosimagecompression != OS_IMAGECOMPRESSION_NONE;
     if (compressed) {
-        if (!FindDecompression() || GetTempName(temporary.name) != OS_STS_SUCCESS)
+        const OsImageDecompressFunction function = FindDecompression();
+        if (!function || GetTempName(temporary.name) != OS_STS_SUCCESS)
             return OS_STS_FAIL;
-        const EOSSTS status = decompress(nullptr, m_dataname, m_image.size, m_eosimagecompression, m_eosimageformat,
-                                         m_image.width, m_image.height, temporary.name, &m_image.size);
+        const EOSSTS status = function(nullptr, m_dataname, m_image.size, m_eosimagecompression, m_eosimageformat,
+                                       m_image.width, m_image.height, temporary.name, &m_image.size);
         if (status != OS_STS_SUCCESS) {
             OsLogSerious("decompression function failed...");
             return status;

@@ -31,36 +31,35 @@ void JfifSetResolution(const char* name, uint32_t resolution)
 
 // ---- The image library ----
 
-// Its functions are looked up once for each object.
-uint64_t COsImageImpl::FindFunction(const char* name)
+// It is asked once for each object.
+void COsImageImpl::LookUpFunctions()
 {
-    if (m_functionslookedup) {
-        OsLogSerious("no compression function registered...");
-        return 0;
-    }
     m_functionslookedup = true;
     const char* const reply = g_poscfg ? g_poscfg->TembraGetReportFunctions() : nullptr;
-    const std::string entry = "<functionname>" + std::string(name) + "</functionname>";
-    const char* const found = reply ? strstr(reply, entry.c_str()) : nullptr;
-    const std::string address = found ? OsImageGetElement(found + entry.size(), "functionptr").value_or("") : "";
-    const uint64_t function = address.size() < 32 ? COsString::StrToFastHex64(address.c_str()) : 0;
+    const auto address = [reply](const char* name) -> uint64_t {
+        const std::string entry = "<functionname>" + std::string(name) + "</functionname>";
+        const char* const found = reply ? strstr(reply, entry.c_str()) : nullptr;
+        const std::string text = found ? OsImageGetElement(found + entry.size(), "functionptr").value_or("") : "";
+        return text.size() < 32 ? COsString::StrToFastHex64(text.c_str()) : 0;
+    };
+    m_compress = reinterpret_cast<OsImageCompressFunction>(address("OsImageCompress2"));
+    m_decompress = reinterpret_cast<OsImageDecompressFunction>(address("OsImageDecompress"));
+}
+
+template <class Function>
+Function COsImageImpl::FindFunction(const Function& function)
+{
+    const bool again = m_functionslookedup;
+    if (!again)
+        LookUpFunctions();
     if (!function)
-        OsLogError("no compression function registered...");
+        OsLogAt(again ? OS_LOG_SERIOUS : OS_LOG_ERROR, "no compression function registered...");
     return function;
 }
 
-bool COsImageImpl::FindCompression()
+OsImageDecompressFunction COsImageImpl::FindDecompression()
 {
-    if (!m_compress)
-        m_compress = reinterpret_cast<OsImageCompressFunction>(FindFunction("OsImageCompress2"));
-    return m_compress;
-}
-
-bool COsImageImpl::FindDecompression()
-{
-    if (!decompress)
-        decompress = reinterpret_cast<OsImageDecompressFunction>(FindFunction("OsImageDecompress"));
-    return decompress;
+    return decompress ? decompress : FindFunction(m_decompress);
 }
 
 EOSSTS COsImageImpl::GetTempName(char (&name)[512]) const
@@ -77,10 +76,11 @@ EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOM
         OsLogSerious("a_szOutput is null...");
         return OS_STS_BADARG;
     }
-    if (!FindCompression())
+    const OsImageCompressFunction function = FindFunction(m_compress);
+    if (!function)
         return OS_STS_FAIL;
     const EOSSTS status =
-        m_compress(nullptr, input, imagesize, compression, format, width, height, arg1, arg2, output, size);
+        function(nullptr, input, imagesize, compression, format, width, height, arg1, arg2, output, size);
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("compression function failed...");
         return status;
@@ -94,8 +94,6 @@ EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOM
 
 EOSSTS COsImageImpl::CompressToJpeg()
 {
-    if (!FindCompression())
-        return OS_STS_FAIL;
     char name[512];
     if (GetTempName(name) != OS_STS_SUCCESS)
         return OS_STS_FAIL;

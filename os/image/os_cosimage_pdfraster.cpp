@@ -27,9 +27,8 @@ const char* PdfrasterBool(bool value)
     return value ? "true" : "false";
 }
 
-// What shall protect the file. Both texts are set when it is usable: two passwords, or a certificate file alone.
+// What shall protect the file: two passwords, or a certificate file.
 struct PdfrasterProtection {
-    bool password = false;
     std::string user;
     std::string owner;
     std::string certificate;
@@ -50,7 +49,6 @@ bool PdfrasterProtection::Read(const char* profile)
     OsLogDebug("<td> encryption: name=<%s> profile=<%s> type=<%s>", PdfrasterElement(profile, "name", 512).c_str(),
                PdfrasterElement(profile, "profile", 512).c_str(), type.c_str());
     if (type == "password") {
-        password = true;
         user = PdfrasterElement(profile, "passwordUser", 512);
         owner = PdfrasterElement(profile, "passwordOwner", 512);
         OsLogDebug("<td> encryption passwords: user=%s owner=%s", PdfrasterBool(!user.empty()),
@@ -166,6 +164,76 @@ uint32_t COsImageImpl::OutputWriter(const void* data, uint32_t offset, uint32_t 
 
 // ---- The file ----
 
+// Signed when there is a certificate: the caller's, or the configured one when signing is wanted. Null when it can't be
+// used.
+void* COsImageImpl::MakePdfrasterEncoder(const char* pfxfile, const char* pfxpassword, bool sign)
+{
+    const char* certificate = nullptr;
+    if (pfxfile && *pfxfile && pfxpassword && COsFile::Exists(pfxfile)) {
+        certificate = pfxfile;
+    } else if (sign) {
+        certificate = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXFILE00);
+        pfxpassword = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXPASSWORD00);
+        if (!*certificate || !COsFile::Exists(certificate)) {
+            OsLogError("Can't find PdfrasterPfxFile...<%s>", certificate);
+            certificate = nullptr;
+        }
+    }
+
+    const OsPdfrasterFunctions& library = m_pdfraster;
+    void* const encoder =
+        certificate ? library.pdfr_signed_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices, certificate, pfxpassword)
+                    : library.pdfr_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices);
+    if (!encoder) {
+        OsLogError("the PDF/raster writer gives no encoder...<%s>", certificate ? certificate : "");
+        return nullptr;
+    }
+    library.pdfr_encoder_set_creator(encoder, "Pilvo Ostrim LLC");
+    if (!certificate)
+        return encoder;
+    OsLogDebug("<td> digitalsignature: file=<%s> pass=%s", certificate, PdfrasterBool(*pfxpassword));
+    if (void* const signature = library.pdfr_encoder_get_digitalsignature(encoder)) {
+        library.pdfr_digitalsignature_set_contactinfo(signature, "contact info");
+        library.pdfr_digitalsignature_set_location(signature, "PC");
+        library.pdfr_digitalsignature_set_name(signature, "DOVAV-Aruzev-ar-ARUVI");
+        library.pdfr_digitalsignature_set_reason(signature, "Scanning");
+    }
+    return encoder;
+}
+
+// The image data as one strip: as it is, or in the packed copy when its rows are padded. Null when it isn't all there.
+const uint8_t* COsImageImpl::GetPdfrasterStrip(OsImageView& data, OsPtr<uint8_t>& copy, size_t& length)
+{
+    if (!data.Open(m_dataname, COsMem::GetPageSize())) {
+        OsLogSerious("OsMemSharedAlloc failed...");
+        return nullptr;
+    }
+    const uint8_t* const strip = data.Read(0, m_image.size);
+    if (!strip)
+        OsLogSerious("OsMemSharedRemap failed...");
+    length = m_image.size;
+    if (!strip || m_eosimagecompression != OS_IMAGECOMPRESSION_NONE)
+        return strip;
+
+    const size_t packed = GetPackedRowLength();
+    const size_t stored = m_image.size / m_image.height;
+    length = packed * m_image.height;
+    if (stored == packed)
+        return strip;
+    if (stored < packed) {
+        OsLogError("the data is shorter than the image...%u", m_image.size);
+        return nullptr;
+    }
+    copy = OsPtr<uint8_t>(OsAlloc(length));
+    if (!copy) {
+        OsLogSerious("OsMemAlloc failed...");
+        return nullptr;
+    }
+    for (size_t row = 0; row < m_image.height; ++row)
+        memcpy(copy.get() + row * packed, strip + row * stored, packed);
+    return copy.get();
+}
+
 EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset,
                                      const char* pfxfile, const char* pfxpassword, const char* encryptionprofile,
                                      bool sign)
@@ -184,49 +252,18 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
     PdfrasterProtection protection;
     if (encrypt && !protection.Read(encryptionprofile))
         return OS_STS_FAIL;
-    const std::string xmp = metadata && metadata[0] ? PdfrasterMakeXmp(metadata.get()) : "";
-    if (metadata && metadata[0] && xmp.empty()) {
+    const bool described = metadata && metadata[0];
+    const std::string xmp = described ? PdfrasterMakeXmp(metadata.get()) : "";
+    if (described && xmp.empty()) {
         OsLogError("the metadata is too long...%d", static_cast<int>(strlen(metadata.get())));
         return OS_STS_FAIL;
     }
-
-    const int32_t format = m_eosimageformat == OS_IMAGEFORMAT_BW      ? OS_PDFRASTER_FORMAT_BW
-                           : m_eosimageformat == OS_IMAGEFORMAT_GRAY8 ? OS_PDFRASTER_FORMAT_GRAY8
-                                                                      : OS_PDFRASTER_FORMAT_RGB24;
-    const int32_t compression = m_eosimagecompression == OS_IMAGECOMPRESSION_NONE   ? OS_PDFRASTER_COMPRESSION_NONE
-                                : m_eosimagecompression == OS_IMAGECOMPRESSION_JPEG ? OS_PDFRASTER_COMPRESSION_JPEG
-                                                                                    : OS_PDFRASTER_COMPRESSION_GROUP4;
-
-    // The strip: the data as it is, or its rows without their padding.
     OsImageView data;
-    const uint8_t* strip = nullptr;
-    size_t length = m_image.size;
-    if (data.Open(m_dataname, COsMem::GetPageSize()))
-        strip = data.Read(0, m_image.size);
-    if (!strip) {
-        OsLogSerious("OsMemSharedAlloc failed...");
+    OsPtr<uint8_t> copy;
+    size_t length = 0;
+    const uint8_t* const strip = GetPdfrasterStrip(data, copy, length);
+    if (!strip)
         return OS_STS_FAIL;
-    }
-    OsPtr<uint8_t> rows;
-    if (m_eosimagecompression == OS_IMAGECOMPRESSION_NONE) {
-        const size_t packed = GetPackedRowLength();
-        const size_t stored = m_image.size / m_image.height;
-        length = packed * m_image.height;
-        if (stored < packed) {
-            OsLogError("the data is shorter than the image...%u", m_image.size);
-            return OS_STS_FAIL;
-        }
-        if (stored != packed) {
-            rows = OsPtr<uint8_t>(OsAlloc(length));
-            if (!rows) {
-                OsLogSerious("OsMemAlloc failed...");
-                return OS_STS_FAIL;
-            }
-            for (size_t row = 0; row < m_image.height; ++row)
-                memcpy(rows.get() + row * packed, strip + row * stored, packed);
-            strip = rows.get();
-        }
-    }
 
     m_pdfrasterwritten = 0;
     m_pdfrasterfailed = false;
@@ -237,63 +274,35 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
         return OS_STS_FAIL;
     }
 
+    constexpr int32_t kFormats[] = {0, OS_PDFRASTER_FORMAT_BW, OS_PDFRASTER_FORMAT_GRAY8, OS_PDFRASTER_FORMAT_RGB24};
+    constexpr int32_t kCompressions[] = {0, OS_PDFRASTER_COMPRESSION_NONE, OS_PDFRASTER_COMPRESSION_GROUP4,
+                                         OS_PDFRASTER_COMPRESSION_JPEG};
+    const int32_t format = kFormats[m_eosimageformat];
+    const int32_t compression = kCompressions[m_eosimagecompression];
     const OsPdfrasterFunctions& library = m_pdfraster;
     try {
         m_pdfrasterservices = {malloc, free, nullptr, OutputWriterLaunchpad, this, memset, nullptr};
         m_pdfrasterservices.pool = library.pd_alloc_new_pool(&m_pdfrasterservices);
-
-        std::string certificate;
-        std::string password;
-        if (pfxfile && *pfxfile && pfxpassword && COsFile::Exists(pfxfile)) {
-            certificate = pfxfile;
-            password = pfxpassword;
-        } else if (sign) {
-            const char* const configured = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXFILE00);
-            if (*configured && COsFile::Exists(configured)) {
-                certificate = configured;
-                password = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXPASSWORD00);
-            } else {
-                OsLogError("Can't find PdfrasterPfxFile...<%s>", configured);
-            }
-        }
-        void* const encoder =
-            certificate.empty()
-                ? library.pdfr_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices)
-                : library.pdfr_signed_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices, certificate.c_str(),
-                                                     password.c_str());
+        void* const encoder = MakePdfrasterEncoder(pfxfile, pfxpassword, sign);
         if (!encoder) {
-            OsLogError("the PDF/raster writer gives no encoder...<%s>", certificate.c_str());
             m_pdfrasteroutput.reset();
             return OS_STS_FAIL;
         }
-        library.pdfr_encoder_set_creator(encoder, "Pilvo Ostrim LLC");
-        if (!certificate.empty()) {
-            OsLogDebug("<td> digitalsignature: file=<%s> pass=%s", certificate.c_str(), PdfrasterBool(!password.empty()));
-            if (void* const signature = library.pdfr_encoder_get_digitalsignature(encoder)) {
-                library.pdfr_digitalsignature_set_contactinfo(signature, "contact info");
-                library.pdfr_digitalsignature_set_location(signature, "PC");
-                library.pdfr_digitalsignature_set_name(signature, "DOVAV-Aruzev-ar-ARUVI");
-                library.pdfr_digitalsignature_set_reason(signature, "Scanning");
-            }
-        }
-        if (encrypt) {
-            const int encryptmetadata =
-                static_cast<int>(strtol(PdfrasterSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
-            const OsPdfrasterRecipient recipient = {protection.certificate.c_str(), OS_PDFRASTER_PERMISSIONS};
-            if (protection.password)
-                library.pdfr_encoder_set_AES256_encrypter(encoder, protection.user.c_str(), protection.owner.c_str(),
-                                                          OS_PDFRASTER_PERMISSIONS, encryptmetadata);
-            else
-                library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256,
-                                                          encryptmetadata);
-        }
-
+        const int32_t encryptmetadata =
+            static_cast<int32_t>(strtol(PdfrasterSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
+        const OsPdfrasterRecipient recipient = {protection.certificate.c_str(), OS_PDFRASTER_PERMISSIONS};
+        if (encrypt && protection.certificate.empty())
+            library.pdfr_encoder_set_AES256_encrypter(encoder, protection.user.c_str(), protection.owner.c_str(),
+                                                      OS_PDFRASTER_PERMISSIONS, encryptmetadata);
+        else if (encrypt)
+            library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256,
+                                                      encryptmetadata);
         library.pdfr_encoder_set_resolution(encoder, m_image.resolution, m_image.resolution);
         library.pdfr_encoder_set_pixelformat(encoder, format);
         library.pdfr_encoder_set_compression(encoder, compression);
         library.pdfr_encoder_start_page(encoder, static_cast<int32_t>(m_image.width));
         library.pdfr_encoder_write_strip(encoder, static_cast<int32_t>(m_image.height), strip, length);
-        if (!xmp.empty())
+        if (described)
             library.pdfr_encoder_write_page_xmp(encoder, xmp.c_str());
         library.pdfr_encoder_end_page(encoder);
         library.pdfr_encoder_end_document(encoder);
@@ -309,7 +318,8 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
         OsLogError("resolution:   %u", m_image.resolution);
         OsLogError("width:        %u", m_image.width);
         OsLogError("height:       %u", m_image.height);
-        m_pdfrasteroutput.reset();
+        if (!target.direct)  // a plain file stays open until Close
+            m_pdfrasteroutput.reset();
         return OS_STS_FAIL;
     }
 

@@ -59,7 +59,7 @@ public:
 
     int tiffversion;
     EOSIMAGEFILEFORMAT fileformat = OS_IMAGEFILEFORMAT_UNDEFINED;
-    OsImageDecompressFunction decompress = nullptr;  // the library's or the registered one
+    OsImageDecompressFunction decompress = nullptr;  // a registered one, instead of the library's
     void* decompresscontext = nullptr;
     OsPtr<char> metadata;  // of the scan, for PDF/raster
 
@@ -91,14 +91,17 @@ private:
     std::string MakeBitmapHeader(uint32_t padded, bool fileheader) const;
     EOSSTS WriteBitmapRows(OsImageOutput& output, OsImageView& data, uint64_t stored, uint32_t packed, uint32_t padded,
                            bool bottomup, bool swap);
-    bool FindCompression();
-    bool FindDecompression();
-    uint64_t FindFunction(const char* name);  // 0 without one
+    void LookUpFunctions();
+    template <class Function>
+    Function FindFunction(const Function& function);  // one of the library's; null without it
+    OsImageDecompressFunction FindDecompression();
     EOSSTS GetTempName(char (&name)[512]) const;
 
     void LoadPdfraster();
     EOSSTS CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset, const char* pfxfile,
                            const char* pfxpassword, const char* encryptionprofile, bool sign);
+    void* MakePdfrasterEncoder(const char* pfxfile, const char* pfxpassword, bool sign);
+    const uint8_t* GetPdfrasterStrip(OsImageView& data, OsPtr<uint8_t>& copy, size_t& length);
     static uint32_t OutputWriterLaunchpad(const void* data, uint32_t offset, uint32_t length, void* context);
     uint32_t OutputWriter(const void* data, uint32_t offset, uint32_t length);
 
@@ -121,6 +124,7 @@ private:
     uint32_t m_chunk;              // bytes of one copy window
     uint32_t m_bitmapwidthmask;
     OsImageCompressFunction m_compress = nullptr;
+    OsImageDecompressFunction m_decompress = nullptr;
     bool m_functionslookedup = false;
 
     COsFile* m_pdfrasterlibrary = nullptr;  // null when PDF/raster isn't supported

@@ -115,6 +115,7 @@ TEST_F(OsImagePage, EveryFormBecomesEveryFile)
     Set(OS_CFGTAG_FORCEPDFRASTERSUPPORTED, "1");
     Set(OS_CFGTAG_FORCEFILECHUNKSIZE, "10000");
     const std::vector<Form> forms = Forms();
+    COsImage image;  // as in a session: one for all
     for (const Form& form : forms)
         for (const std::string extension : {"tif", "jpg", "bmp", "pdf"}) {
             if (extension == "jpg" && form.compression == OS_IMAGECOMPRESSION_GROUP4)
@@ -124,7 +125,6 @@ TEST_F(OsImagePage, EveryFormBecomesEveryFile)
                                               form.format, form.compression);
             const std::string compression = Element(report.c_str(), "compressionmode");
             const std::string format = Element(report.c_str(), "imageformat");
-            COsImage image;
             const std::string metadata =
                 "{\"metadata\":{\"image\":{\"compression\":\"" + compression + "\",\"pixelFormat\":\"" +
                 (format == "bw" ? "bw1" : format == "gray_8" ? "gray8" : "rgb24") +

@@ -107,7 +107,7 @@ TEST_F(OsImagePdfraster, SignsAndEncryptsWithCertificates)
                                  "signature Reason <Scanning>\nresolution 300 300\n";
     EXPECT_EQ(Read(Path("trace")).substr(0, expected.size()), expected);
     Run("qpdf --check " + File());
-    EXPECT_NE(Run("pdfsig " + File()).find("Signature is Valid"), std::string::npos);
+    EXPECT_NE(Run("pdfsig -nocert " + File()).find("Signature is Valid"), std::string::npos);
 
     EXPECT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER,
                      {.pfxfile = certificate.c_str(), .pfxpassword = "wrong"}),
@@ -115,7 +115,7 @@ TEST_F(OsImagePdfraster, SignsAndEncryptsWithCertificates)
     Set(OS_CFGTAG_PDFRASTERPFXFILE00, "/none.pfx");
     EXPECT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER, {.sign = true}), OS_STS_SUCCESS);
     EXPECT_TRUE(m_installation.IsLogged("Can't find PdfrasterPfxFile...</none.pfx>"));
-    EXPECT_EQ(Run("pdfsig " + File() + " || true").find("Signature is Valid"), std::string::npos);
+    EXPECT_EQ(Run("pdfsig -nocert " + File() + " || true").find("Signature is Valid"), std::string::npos);
     EXPECT_FALSE(m_installation.IsLogged("secret"));
 
     const std::string profile = "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
