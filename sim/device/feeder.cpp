@@ -1,42 +1,12 @@
-#define OS_UNIT "feeder"
-
 #include "sim/device/feeder.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <atomic>
 #include <ctime>
 
-#include "os/core/os_habits.h"
-#include "os/files/os_cosfile.h"
 #include "sim/device/compress.h"
 #include "sim/device/element.h"
 
 namespace {
-
-std::mutex g_imagelock;
-std::set<std::string>* g_images = nullptr;  // from the first image until all are released
-
-std::set<std::string>& Images()
-{
-    if (!g_images)
-        g_images = new std::set<std::string>;
-    return *g_images;
-}
-
-std::string KeepImage(const std::vector<uint8_t>& data)
-{
-    static std::atomic<int> counter;
-    char folder[512] = "/tmp";
-    COsFile::GetTempDir(folder, sizeof folder);
-    const std::string file = std::string(folder) + "/scan" + std::to_string(getpid()) + "_" + std::to_string(++counter) + ".img";
-    {
-        const std::lock_guard lock(g_imagelock);
-        Images().insert(file);
-    }
-    return COsFile::WriteFile(file.c_str(), data.data(), false, false, -1, data.size()) == OS_STS_SUCCESS ? file : "";
-}
 
 std::string Now()
 {
@@ -61,28 +31,9 @@ void Crop(ChartView& view, const std::string& mode)
 
 }  // namespace
 
-bool ReleaseImage(const std::string& file)
-{
-    {
-        const std::lock_guard lock(g_imagelock);
-        if (!Images().erase(file))
-            return false;
-    }
-    unlink(file.c_str());
-    return true;
-}
-
-void ReleaseAllImages()
-{
-    const std::lock_guard lock(g_imagelock);
-    for (const std::string& file : Images())
-        unlink(file.c_str());
-    delete std::exchange(g_images, nullptr);
-}
-
-Feeder::Feeder(const Script& script, ScanOrder order, std::function<void()> ready)
-    : m_script(script), m_order(std::move(order)), m_ready(std::move(ready)), m_charts(m_order.windows.size()),
-      m_thread(&Feeder::Run, this)
+Feeder::Feeder(const Script& script, ScanOrder order, Images& images, std::function<void()> ready)
+    : m_script(script), m_order(std::move(order)), m_images(images), m_ready(std::move(ready)),
+      m_charts(m_order.windows.size()), m_thread(&Feeder::Run, this)
 {
 }
 
@@ -150,14 +101,15 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     view.sheetheight = sheet.height;
     Crop(view, window.cropping);
     const std::vector<uint8_t>& pixels = m_charts[index].Draw(view, number);
-    const std::string file = window.compression == "jpeg"     ? KeepImage(CompressJpeg(pixels, view, window.quality))
-                             : window.compression == "group4" ? KeepImage(CompressGroup4(pixels, view))
-                                                              : KeepImage(pixels);
-    OsFileInfo info = {};
-    if (file.empty() || COsFile::GetFileInfo(file.c_str(), &info) != OS_STS_SUCCESS) {
-        OsLogError("can't keep an image...");
+    std::vector<uint8_t> compressed;
+    if (window.compression == "jpeg")
+        compressed = CompressJpeg(pixels, view, window.quality);
+    else if (window.compression == "group4")
+        compressed = CompressGroup4(pixels, view);
+    const std::vector<uint8_t>& data = window.compression == "none" ? pixels : compressed;
+    const std::string file = m_images.Keep(data);
+    if (file.empty())
         return {"criticalerror", ""};
-    }
 
     std::string report = CdataTag("imagefilename", file);
     report += Tag("imageid", number * 100L + static_cast<long>(index));
@@ -167,7 +119,7 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     report += Tag("imageformat", view.format);
     report += Tag("imagewidth", view.width);
     report += Tag("imageheight", view.height);
-    report += Tag("imagesize", static_cast<long>(info.u64Size));
+    report += Tag("imagesize", static_cast<long>(data.size()));
     const std::string resolution = std::to_string(view.resolution) + "_dpi";
     report += Tag("imageresolutionx", resolution) + Tag("imageresolutiony", resolution);
     report += Tag("compressionmode", window.compression);
@@ -182,9 +134,9 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
 bool Feeder::ScanSheet(const ScriptStep& sheet, int number)
 {
     for (size_t index = 0; index < m_order.windows.size(); ++index) {
-        if (m_order.images && m_images == m_order.images)
+        if (m_order.images && m_imagecount == m_order.images)
             break;
-        ++m_images;
+        ++m_imagecount;
         if (!Put(MakeImage(sheet, m_order.windows[index], index, number)))
             return false;
     }
@@ -211,7 +163,7 @@ void Feeder::Run()
         }
         if (step.kind != ScriptStep::Sheet)
             continue;
-        if ((m_order.sheets && sheets == m_order.sheets) || (m_order.images && m_images == m_order.images))
+        if ((m_order.sheets && sheets == m_order.sheets) || (m_order.images && m_imagecount == m_order.images))
             break;
         if (!ScanSheet(step, ++sheets))
             return;

@@ -5,12 +5,12 @@
 #include <deque>
 #include <functional>
 #include <mutex>
-#include <set>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "sim/device/chart.h"
+#include "sim/device/images.h"
 #include "sim/device/script.h"
 
 // An image of each sheet, as the driver ordered it.
@@ -32,7 +32,7 @@ struct ScanOrder {
 class Feeder {
 public:
     // ready: called when something can be fetched after Fetch had nothing.
-    Feeder(const Script& script, ScanOrder order, std::function<void()> ready);
+    Feeder(const Script& script, ScanOrder order, Images& images, std::function<void()> ready);
     ~Feeder();
     Feeder(const Feeder&) = delete;
     Feeder& operator=(const Feeder&) = delete;
@@ -54,8 +54,9 @@ private:
 
     const Script m_script;
     const ScanOrder m_order;
+    Images& m_images;
     const std::function<void()> m_ready;
-    int m_images = 0;
+    int m_imagecount = 0;
     std::vector<Chart> m_charts;  // one for each window, which then only draws the number anew
 
     std::mutex m_lock;
@@ -66,8 +67,3 @@ private:
     bool m_abandoned = false;
     std::thread m_thread;
 };
-
-// The image's file goes. False for a name that no image has.
-bool ReleaseImage(const std::string& file);
-// What is left of them.
-void ReleaseAllImages();

@@ -420,7 +420,7 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
     order.sheets = m_papersource == "flatbed" ? 1 : NumberOf("sheetcount");
     if (m_script.refills && order.sheets > 0)
         m_script.steps.resize(order.sheets, m_script.steps.front());
-    m_feeder = std::make_unique<Feeder>(m_script, order, [this] { m_callbacks.Call("imageavailable", ""); });
+    m_feeder = std::make_unique<Feeder>(m_script, order, m_images, [this] { m_callbacks.Call("imageavailable", ""); });
     return "success";
 }
 
@@ -447,13 +447,13 @@ std::string Scanner::GetOutput(const Element&, std::string& reports)
 
 std::string Scanner::ImageEnd(const Element& command, std::string&)
 {
-    return ReleaseImage(command.Get("imagefilename")) ? "success" : "fail";
+    return m_images.Release(command.Get("imagefilename")) ? "success" : "fail";
 }
 
 std::string Scanner::ScanEnd(const Element&, std::string& reports)
 {
     m_feeder.reset();
-    ReleaseAllImages();
+    m_images.ReleaseAll();
     reports += Tag("reportscanend", Tag("multifeedcount", 0) + Tag("patchcountfront", 0) + Tag("patchcountrear", 0));
     return "success";
 }

@@ -81,5 +81,6 @@ private:
     std::string m_papersource;
     std::string m_button = "0";
     std::chrono::steady_clock::time_point m_lampson = {};
+    Images m_images;
     std::unique_ptr<Feeder> m_feeder;
 };

@@ -21,7 +21,7 @@ struct Module {
     std::map<std::thread::id, std::string> replies;
 };
 
-// Not an object of its own: an application that ends without interfaceclose would destroy it under its users.
+// On the heap, so that a process may end without closing the module.
 std::mutex g_modulelock;
 std::shared_ptr<Module>* g_module = nullptr;
 
@@ -35,13 +35,13 @@ std::shared_ptr<Module> FindModule(bool open)
     return g_module ? *g_module : nullptr;
 }
 
+// The caller has let go of the module.
 void CloseModule()
 {
     const std::lock_guard lock(g_modulelock);
     if (!g_module)
         return;
     delete std::exchange(g_module, nullptr);
-    ReleaseAllImages();
     OsServicesStop();
 }
 
@@ -51,7 +51,7 @@ extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* t
 {
     // Before the services run there is no reader of XML either.
     const bool opens = task && std::string_view(task).find("<interfaceopen>") != std::string_view::npos;
-    const std::shared_ptr<Module> module = FindModule(opens);
+    std::shared_ptr<Module> module = FindModule(opens);
     if (!task || !module)
         return COsXmlTask::ReportStatusFail();
 
@@ -63,6 +63,7 @@ extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* t
     std::string reports;
     const std::string status = module->scanner.Do(command, reports);
     if (command.name == "interfaceclose") {
+        module.reset();
         CloseModule();
         return COsXmlTask::ReportStatusSuccess();
     }
