@@ -238,6 +238,11 @@ std::string Scanner::SetConfig(const Element& command, std::string& reports)
 bool Scanner::Check(const Element& command, const std::set<std::string>& own, std::string& reports) const
 {
     for (const Element& setting : command.children) {
+        if (!setting.children.empty()) {  // a list or region within the command
+            if (!Check(setting, own, reports))
+                return false;
+            continue;
+        }
         if (own.contains(setting.name) || m_settings.Allows(setting.name, setting.text))
             continue;
         OsLogError("<%s> refused...<%s> <%s>", command.name.c_str(), setting.name.c_str(), setting.text.c_str());
@@ -341,7 +346,7 @@ std::string Scanner::SetupEnd(const Element& command, std::string& reports)
 
 std::string Scanner::CreateCamera(const Element& command, std::string& reports)
 {
-    static const std::set<std::string> kOwn = {"cameratype", "cameraid", "illumination", "barcode", "imagerotateorthogonalcharsetlist"};
+    static const std::set<std::string> kOwn = {"cameratype", "cameraid", "illumination"};
     const std::string& type = command.Get("cameratype");
     if (type != "flatbed" && !m_settings.HasValue("cameratype", type))
         return "fail";

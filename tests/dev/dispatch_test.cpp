@@ -110,8 +110,8 @@ TEST_F(Replies, SettingsTakeTheWordsOfTheirElement)
     } cases[] = {
         {"adfautostart", "true", DB_ID_TRANSPORTAUTOSTART, 1, 2},
         {"adfautostart", "TRUE", DB_ID_TRANSPORTAUTOSTART, 1, 1},
-        {"adftimeoutresponse", "stop", DB_ID_TRANSPORTTIMEOUTRESPONSE, 1, 1},
-        {"adftimeoutresponse", "endofjob", DB_ID_TRANSPORTTIMEOUTRESPONSE, 1, 3},
+        {"adfhandling", "spec", DB_ID_FEEDERMODE, 1, 1},
+        {"adfhandling", "special", DB_ID_FEEDERMODE, 1, 2},
         {"paperdetected", "true", DB_ID_FEEDERLOADED, 1, 2},
         {"papersource", "adfflatbed", DB_ID_PAPERSOURCE, 2, 2},  // no word of a report
         {"lowpowermodetimeout", "30 minutes", DB_ID_ENERGYSTAR, 15, 30},

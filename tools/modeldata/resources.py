@@ -83,7 +83,7 @@ def of_test(catalogue):
 
 
 # What a setting's rule sends besides the setting itself.
-SENT_BY_RULES = ["adftimeoutfirstpage range", "snaptosizelist string"]
+SENT_BY_RULES = ["adftimeoutfirstpage range", "snaptosizelist string", "autocolordetect string"]
 
 
 def scanner_settings(catalogue):
