@@ -115,6 +115,12 @@ EDBSTS DbFilteredList(CDbEnum* item, EDBCONFIGTARGET target, const char* prefix)
     return DB_STS_SUCCESS;
 }
 
+EDBSTS DbFilteredChoice(CDbEnum* item)
+{
+    DbFilteredList(item);
+    return SupportedIf(item, item->GetDefaultItemCount() >= 2);
+}
+
 void DbReadonlyIfSingle(CDbEnum* item)
 {
     const int count = item->GetDefaultItemCount();
@@ -139,6 +145,14 @@ EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
     return DB_STS_SUCCESS;
 }
 
+void DbRangeFromMinimum(CDbRange* item, const char* key)
+{
+    const int min = DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL);
+    const int max = DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL);
+    item->SetDefault(min, min, max, item->GetDefaultStep());
+    item->FixDefaultReset();
+}
+
 // Following others
 
 bool DbFollowSameSide(CDbDatum* item, EDBID id)
@@ -153,6 +167,24 @@ bool DbFollowSameSide(CDbDatum* item, EDBID id)
 void DbSetListed(CDbEnum* item, int value)
 {
     item->SetCurrentLong(item->HasCurrentItem(value) ? value : item->Base()->GetOwnDefaultLong());
+}
+
+void DbKeepNotAbove(CDbRange* item, EDBID other)
+{
+    if (!DbWasModified({other}))
+        return;
+    const int value = CDbDatum::GetModified()->GetCurrentLong();
+    if (value < item->GetCurrentLong() && value >= item->GetMin())
+        item->SetCurrentLong(value);
+}
+
+void DbKeepNotBelow(CDbRange* item, EDBID other)
+{
+    if (!DbWasModified({other}))
+        return;
+    const int value = CDbDatum::GetModified()->GetCurrentLong();
+    if (value > item->GetCurrentLong() && value <= item->GetMax())
+        item->SetCurrentLong(value);
 }
 
 // Access
@@ -212,6 +244,14 @@ EDBSTS DbIaFixDefault(CDbDatum* item)
 {
     if (CDbIa* const ia = DbItems()->GetDbIa())
         return ia->FixDefault(item);
+    item->SetAccess(DB_ACCESS_UNDEFINED);
+    return DB_STS_SUCCESS;
+}
+
+EDBSTS DbSupportedWithIa(CDbEnum* item)
+{
+    if (DbItems()->GetDbIa())
+        return item->CDbEnum::FixDefault();
     item->SetAccess(DB_ACCESS_UNDEFINED);
     return DB_STS_SUCCESS;
 }

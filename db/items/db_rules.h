@@ -54,6 +54,15 @@ inline int DbMachineValue(EDBID id)
 bool DbIsCameraOn(int window, EDBBIN bin);
 // Whether a machine-level setting is the user's to change.
 bool DbIsReadWrite(EDBID id);
+inline int DbReadWriteValue(EDBID id)  // its value then, else 0
+{
+    return DbIsReadWrite(id) ? DbMachineValue(id) : 0;
+}
+// The same for a setting whose value 1 means none: whether it is in use.
+inline bool DbIsInUse(EDBID id)
+{
+    return DbReadWriteValue(id) > 1;
+}
 
 // Sets the item's copies in the other windows in use.
 void DbSetOtherWindows(CDbDatum* item, int value);
@@ -85,12 +94,15 @@ enum class DbListForm {
 EDBSTS DbOrderedList(CDbEnum* item, const char* key, int first, int last, DbListForm form = DbListForm::Plain);
 // Takes out of the default list what the configuration doesn't list.
 EDBSTS DbFilteredList(CDbEnum* item, EDBCONFIGTARGET target = DB_CONFIGTARGET_MODEL, const char* prefix = nullptr);
+EDBSTS DbFilteredChoice(CDbEnum* item);  // the same; fewer than two values are no choice: unsupported
 // Afterwards: without an item unsupported, with a single one read-only.
 void DbReadonlyIfSingle(CDbEnum* item);
 // New default limits, which the default value is moved into; they become the current ones.
 void DbSetRange(CDbRange* item, int min, int max);
 // The limits under the key; without them unsupported.
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key);
+// The limits under the key, starting with the smallest value.
+void DbRangeFromMinimum(CDbRange* item, const char* key);
 
 // ---- Following others (FixCurrent) ----
 
@@ -111,6 +123,9 @@ inline bool DbFollowSameSide(CDbDatum* item)
 
 // Takes the value when the list offers it now, else the default one.
 void DbSetListed(CDbEnum* item, int value);
+// Two lengths that stay in order: when the other one was changed past this one, it takes this one along within its limits.
+void DbKeepNotAbove(CDbRange* item, EDBID other);
+void DbKeepNotBelow(CDbRange* item, EDBID other);
 
 // ---- Access (FixAccess) ----
 
@@ -127,7 +142,8 @@ EDBSTS DbMagnificationAccess(CDbRange* item, bool rear = false);
 
 // ---- Delegation to the image-address rules ----
 
-EDBSTS DbIaFixDefault(CDbDatum* item);  // unsupported without them
+EDBSTS DbIaFixDefault(CDbDatum* item);   // unsupported without them
+EDBSTS DbSupportedWithIa(CDbEnum* item);  // the kind's own FixDefault; unsupported without them
 EDBSTS DbIaFixCurrent(CDbDatum* item);
 EDBSTS DbIaFixAccess(CDbDatum* item);
 EDBSTS DbIaValidate(CDbDatum* item, EDBID_WINDOW window, int value);

@@ -4,13 +4,7 @@
 #include "db/items/db_rules.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CSLEEVEDOCUMENT::FixDefault()
-{
-    DbFilteredList(this);
-    if (GetDefaultItemCount() < 2)
-        SetAccess(DB_ACCESS_UNDEFINED);
-    return DB_STS_SUCCESS;
-}
+EDBSTS CSLEEVEDOCUMENT::FixDefault() { return DbFilteredChoice(this); }
 
 EDBSTS CSLEEVEDOCUMENT::FixCurrent()
 {

@@ -1,0 +1,140 @@
+// Detecting sheets and what happens to them: patch codes, indexing, multifeeds, stacks and cut documents.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "tests/items/support/rules.h"
+
+TEST(PatchRules, DetectionAndActions)
+{
+    OsTestRules({
+        {"patch codes are read for image addresses", "everything", {}, {"patchcodedetectionenabled=false", "patchtype1@5", "patchtype10@4"}},
+        {"with an image address", "everything", {"indexingformat=imageaddress", "patchtype2=true"},
+         {"patchcodedetectionenabled=true", "patchtype2@4", ">patchtype2=true"}},
+        {"one reader stays on", "everything", {"indexingformat=imageaddress", "patchhead2=true", "patchhead2!false", "patchhead3=true", "patchhead2=false"},
+         {"patchhead3=true"}},
+        {"an action belongs to one code", "everything", {"patchtype10=endjob", "patchtype12=endjob", "patchtype13=none"},
+         {"patchtype10=none", "patchtype12=endjob"}},
+        {"what the model lacks", "everything -patchtypeaction -indexingformat -patchtogglemode", {},
+         {"patchtype10@0", "patchtype15@0", "patchtype1@0", "patchhead1@0", "patchtransfer@0", "patchcodedetectionenabled@0",
+          "patchtogglemode@0", "indexingformat@0", "iastarting@0", "ialeveltofollow1@0", "batchcount@0", "iatemplateprevious@4"}},
+        {"a flatbed ends toggling", "everything", {"patchtogglemode=bothsides", "papersource=flatbed", "papersource=adf"}, {"patchtogglemode=none"}},
+        {"what is on already wins over cut documents", "everything", {"patchtogglemode=bothsides", "splitdocumentcount=intotwoimages"},
+         {"patchtogglemode=bothsides", "splitdocumentcount@5"}},
+        {"a preview doesn't toggle", "everything", {"patchtogglemode=bothsides", "previewmode=true"}, {"patchtogglemode=bothsides", ">patchtogglemode=none"}},
+    });
+}
+
+TEST(IndexingRules, FollowTheImageAddress)
+{
+    OsTestRules({
+        {"a template fills its fields", "everything", {"indexingformat=imageaddress", "iatemplate=1"},
+         {"iatemplatea=FFFFFFFFF", "iatemplateb=333333", "iatemplatec=222222", "iatemplated=111111", "iastarting=A.1.0.0", "iatemplateprevious=1"}},
+        {"changing anything of it chooses it", "everything", {"batchlevel!level2", "batchcountenabled=true"},
+         {"indexingformat=imageaddress", "batchcount=1"}},
+        {"a level needs its field", "everything", {"batchcountenabled=true", "iatemplate=5", "batchlevel!level3", "iatemplate=4", "batchlevel=level3"},
+         {"batchlevel=level3"}},
+        {"and goes with it", "everything", {"iatemplate=4", "batchcountenabled=true", "batchlevel=level3", "iatemplate=5"}, {"batchlevel=level1"}},
+        {"printed fields choose it", "everything", {"printerwritesequencestring=A"}, {"indexingformat=imageaddress"}},
+        {"printed counters don't", "everything", {"printerwritesequencestring=1"}, {"indexingformat=none"}},
+        {"counters of documents and sheets", "everything", {"indexingformat=multiplepage"},
+         {"indexingdocument@4", "indexingsheet@4", "iastarting@5"}},
+        {"counters of documents alone", "everything", {"indexingformat=singlepage"}, {"indexingdocument@4", "indexingsheet@2"}},
+        {"a count of sheets ends batches", "everything", {"batchcountenabled=true", "sheetcount=3"}, {"batchcountenabled=false", "batchcount@1"}},
+    });
+}
+
+TEST(MultifeedRules, SensorsAndResponse)
+{
+    OsTestRules({
+        {"a response needs a detection", "everything", {}, {"multifeedresponse@1", "multifeedsoundenabled@1", "multifeeduddssensorleft@1"}},
+        {"by length", "everything", {"multifeedlengthenabled=true", "multifeedsoundenabled=true"},
+         {"multifeedresponse@4", "multifeedsound@4", "multifeeduddssensorleft@1"}},
+        {"by sound", "everything", {"multifeeduddssensitivity=low", "multifeeduddssensorleft=true"}, {"multifeedresponse@4", "multifeeduddssensorleft@4"}},
+        {"not on the flatbed", "everything", {"multifeeduddssensitivity=low", "papersource=flatbed"},
+         {"multifeeduddssensitivity@1", "multifeedlengthenabled@1", "multifeedresponse@1", "multifeeduddssensorleft@4"}},
+        {"one sensor stays on", "everything",
+         {"multifeeduddssensitivity=low", "multifeeduddssensorleft=true", "multifeeduddssensorleft!false", "multifeeduddssensorright=ignorezone",
+          "multifeeduddssensorleft=false"},
+         {"multifeeduddssensorleft=false", "multifeeduddssensorzoneheight@4"}},
+        {"no zone without its sensor", "everything", {"multifeeduddssensitivity=low"}, {"multifeeduddssensorzoneheight@1"}},
+        {"a single response is no choice", "everything -multifeedresponse +multifeedresponse=endofjob", {}, {"multifeedresponse@0"}},
+    });
+}
+
+TEST(MultifeedRules, SoundLiesWithTheUser)
+{
+    namespace fs = std::filesystem;
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    const std::string folder = installation.Var("/driver/profiles/sounds/");
+    const std::string elsewhere = installation.Var("/elsewhere/");
+    std::string installed;
+    {
+        OsTestDatabase database("everything");
+        installed = std::string(database->ProfileGetCurrentProfileDirectory()) + "/sounds/ding.wav";
+    }
+    OsTestInstallation::Write(installed, "ding");
+    OsTestDatabase database("everything");
+    const auto expect = [&](const std::string& path) { OsTestExpect(database.Get(), "multifeedsound=" + path); };
+    const auto change = [&](const std::string& change) { OsTestChange(database.Get(), "multifeedsound" + change); };
+    expect(folder + "ding.wav");
+    EXPECT_EQ(OsTestInstallation::Read(folder + "ding.wav"), "ding");
+
+    OsTestInstallation::Write(elsewhere + "gong.wav", "new");
+    OsTestInstallation::Write(folder + "gong.wav", "old");
+    change("=gong.wav");
+    expect(folder + "gong.wav");
+    EXPECT_EQ(OsTestInstallation::Read(folder + "gong.wav"), "old");
+    change("=" + elsewhere + "gong.wav");
+    expect(folder + "gong.wav");
+    EXPECT_EQ(OsTestInstallation::Read(folder + "gong.wav"), "new");
+
+    OsTestInstallation::Write(elsewhere + "empty.wav");
+    for (const std::string& refused : {std::string(), std::string("missing.wav"), elsewhere, elsewhere + "empty.wav"})
+        change("!" + refused);
+
+    // The same file by another way, and one that can't be copied.
+    fs::create_directory_symlink(folder, elsewhere + "link");
+    change("=" + elsewhere + "link/gong.wav");
+    expect(folder + "gong.wav");
+    EXPECT_EQ(OsTestInstallation::Read(folder + "gong.wav"), "new");
+    fs::create_directories(folder + "taken.wav/in");
+    OsTestInstallation::Write(elsewhere + "taken.wav", "new");
+    change("=" + elsewhere + "taken.wav");
+    expect("");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), fs::directory_iterator()), 3) << "nothing half copied stays";
+}
+
+TEST(StackingRules, LengthsAndCodes)
+{
+    OsTestRules({
+        {"off", "everything", {}, {"dualstackingenabled@4", "dualstackingmultifeed@1", "dualstackingpatchtype10@1", "dualstackinglength1@1", "dualstackinglength2@2"}},
+        {"on", "everything", {"dualstackingenabled=true"}, {"dualstackingmultifeed@4", "dualstackingpatchtype10@4", "dualstackinglength1@1"}},
+        {"one length", "everything", {"dualstackingenabled=true", "dualstackinglengthmode=lessthan"}, {"dualstackinglength1@4", "dualstackinglength2@2"}},
+        {"two lengths stay in order", "everything",
+         {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000", "dualstackinglength2=4800"},
+         {"dualstackinglength1=4800", "dualstackinglength2@4"}},
+        {"either way", "everything", {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000"},
+         {"dualstackinglength2=6000", "dualstackinglength1[3000..40800]"}},
+        {"a model without some codes", "everything -dualstackingpatchtype10thru15", {}, {"dualstackingpatchtype10@0", "dualstackingpatchtype6@1"}},
+        {"a model with one stack", "everything -dualstacking", {}, {"dualstackingenabled@0", "dualstackinglength1@0", "dualstackingstack@0", "dualstackingpatchtype15@0"}},
+    });
+}
+
+TEST(SplittingRules, LengthsAndConflicts)
+{
+    OsTestRules({
+        {"off", "everything", {}, {"splitdocumentcount@4", "splitdocumentlengthmode@1", "splitdocumentlength1@1", "splitdocumentlength2@2"}},
+        {"two lengths stay in order", "everything",
+         {"splitdocumentcount=intofourimages", "splitdocumentlengthmode=between", "splitdocumentlength2=9000", "splitdocumentlength1=12000", "splitdocumentlength2=4800"},
+         {"splitdocumentlength1=4800", "splitdocumentlength2@4"}},
+        {"merged images disable it", "everything", {"imagemerge=frontontop"}, {"splitdocumentcount@5"}},
+        {"a folded sleeve, too", "everything", {"sleevedocument=folded"}, {"splitdocumentcount@5"}},
+        {"lengths follow the longest sheet", "everything", {"splitdocumentcount=intotwoimages", "splitdocumentlength1=12000", "sheetheight=9600"},
+         {"splitdocumentlength1=9600", "splitdocumentlength1[3000..9600]"}},
+        {"and may grow again", "everything", {"splitdocumentcount=intotwoimages", "sheetheight=9600", "sheetheight=12000"}, {"splitdocumentlength1[3000..12000]"}},
+        {"a model without", "everything -splitdocumentcount", {}, {"splitdocumentcount@0", "splitdocumentlengthmode@0", "splitdocumentlength1@0", "splitdocumentlength2@0"}},
+    });
+}
