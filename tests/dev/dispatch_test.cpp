@@ -118,6 +118,7 @@ TEST_F(Replies, SettingsTakeTheWordsOfTheirElement)
         {"meterpower", "4711", DB_ID_METERPOWER, 0, 4711},
         {"printerenabled", "true", DB_ID_PRINTERENABLED, 1, 1},
     };
+    m_database->ForceCurrentLongFromId(DB_ID_ADFTIMEOUTENABLED, kDbTrue);  // else its response can't change
     for (const auto& wanted : cases) {
         m_database->ForceCurrentLongFromId(wanted.id, wanted.before);
         EXPECT_EQ(Read("<reportconfig><" + std::string(wanted.element) + ">" + wanted.content + "</" + wanted.element +

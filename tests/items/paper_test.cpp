@@ -60,8 +60,7 @@ TEST(PaperRules, SidesAndSleeves)
         {"and not in the feeder", "everything", {"papersource=flatbed", "flatbedmultidoclocate=on", "papersource=adf"},
          {"flatbedmultidoclocate=off", "flatbedmultidoclocate@1"}},
         {"documents are found in a sleeve", "everything", {"sleevedocument=twosided", "sleevemultidoclocate=on"}, {"sleevemultidoclocate=on"}},
-        {"unless merged images need it whole", "everything",
-         {"sleevedocument=twosided", "sleevemultidoclocate=on", "imagemerge=frontontop"}, {"sleevemultidoclocate=off", "sleevemultidoclocate@1"}},
+        {"merged images hold one document", "everything", {"papersource=adfflatbed", "imagemerge=frontontop"}, {"flatbedmultidoclocate@1"}},
     });
 }
 
