@@ -39,6 +39,14 @@ bool DbIsCameraOn(int window, EDBBIN bin)
     return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED && camera->GetCurrentLong() == kDbTrue;
 }
 
+bool DbIsCameraOn(EDBBIN bin)
+{
+    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
+        if (DbIsCameraOn(window, bin))
+            return true;
+    return false;
+}
+
 bool DbIsReadWrite(EDBID id)
 {
     CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);

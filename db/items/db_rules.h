@@ -40,6 +40,15 @@ inline bool DbWasModifiedInBin(const CDbDatum* item, std::initializer_list<int> 
     return DbWasModified(ids) && CDbDatum::GetModified()->GetBin() == item->GetBin();
 }
 
+inline bool DbIsColorBin(EDBBIN bin)
+{
+    return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR;
+}
+inline bool DbIsFrontBin(EDBBIN bin)
+{
+    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
+}
+
 // The current value of a supported setting, else the given one.
 int DbValue(EDBID id, int otherwise = 0);
 int DbValueInBin(EDBID id, EDBBIN bin, int otherwise = 0);
@@ -52,6 +61,7 @@ inline int DbMachineValue(EDBID id)
     return DbValueInWindow(0, id, DB_BIN_MACHINE);
 }
 bool DbIsCameraOn(int window, EDBBIN bin);
+bool DbIsCameraOn(EDBBIN bin);  // in any window
 // Whether a machine-level setting is the user's to change.
 bool DbIsReadWrite(EDBID id);
 inline int DbReadWriteValue(EDBID id)  // its value then, else 0

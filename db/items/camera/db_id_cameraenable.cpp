@@ -11,23 +11,10 @@ namespace {
 
 constexpr EDBSTS kNoCameraLeft = 13;
 
-bool IsFrontCamera(EDBBIN bin)
-{
-    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
-}
-
 CDbDatum* CameraIn(int window, EDBBIN bin)
 {
     CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin);
     return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED ? camera : nullptr;
-}
-
-bool IsCameraEnabledAnywhere(EDBBIN bin)
-{
-    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
-        if (DbIsCameraOn(window, bin))
-            return true;
-    return false;
 }
 
 void EnableCamera(int window, EDBBIN bin, bool on)
@@ -96,7 +83,7 @@ EDBSTS CCAMERAENABLE::FixDefault()
     const bool isbitonal = GetBin() == DB_BIN_BITONAL_FRONT || GetBin() == DB_BIN_BITONAL_REAR;
     const bool own = isbitonal ? bitonal : color;
     const bool others = isbitonal ? color : bitonal;
-    const bool missing = !own || (!IsFrontCamera(GetBin()) && !DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
+    const bool missing = !own || (!DbIsFrontBin(GetBin()) && !DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
     if (missing)
         SetAccess(DB_ACCESS_UNDEFINED);
     if (missing || !others) {
@@ -110,7 +97,7 @@ EDBSTS CCAMERAENABLE::FixDefault()
 
 EDBSTS CCAMERAENABLE::FixAccess()
 {
-    if (!IsFrontCamera(GetBin()))
+    if (!DbIsFrontBin(GetBin()))
         DbAccessIf(this, DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
     return DB_STS_SUCCESS;
 }
@@ -139,14 +126,14 @@ EDBSTS CCAMERAENABLE::FixCurrent()
     if (!modified || WasModified() || DbIsProfileApplied())
         return DB_STS_SUCCESS;
     const EDBBIN bin = GetBin();
-    const bool front = IsFrontCamera(bin);
+    const bool front = DbIsFrontBin(bin);
     const int value = modified->GetDataType() == DB_DATATYPE_LONG ? modified->GetCurrentLong() : 0;
 
     // As they stand: a later camera's rule sees what an earlier one's changed.
-    const bool colorfront = IsCameraEnabledAnywhere(DB_BIN_COLOR_FRONT);
-    const bool bitonalfront = IsCameraEnabledAnywhere(DB_BIN_BITONAL_FRONT);
-    const bool colorrear = IsCameraEnabledAnywhere(DB_BIN_COLOR_REAR);
-    const bool bitonalrear = IsCameraEnabledAnywhere(DB_BIN_BITONAL_REAR);
+    const bool colorfront = DbIsCameraOn(DB_BIN_COLOR_FRONT);
+    const bool bitonalfront = DbIsCameraOn(DB_BIN_BITONAL_FRONT);
+    const bool colorrear = DbIsCameraOn(DB_BIN_COLOR_REAR);
+    const bool bitonalrear = DbIsCameraOn(DB_BIN_BITONAL_REAR);
     const bool sideon = front ? colorfront || bitonalfront : colorrear || bitonalrear;
 
     switch (modified->GetId()) {
