@@ -130,13 +130,13 @@ std::string OsTestSentSettings(CDatabase* database)
     return arguments;
 }
 
-void OsTestRules(const std::vector<OsTestRule>& rules)
+void OsTestRules(const std::vector<OsTestRule>& rules, const std::function<void(CDatabase*)>& prepare)
 {
     const OsTestInstallation installation;
     const OsTestDriverServices services;
     for (const OsTestRule& rule : rules) {
         SCOPED_TRACE(rule.what);
-        OsTestDatabase database(rule.scanner);
+        OsTestDatabase database(rule.scanner, nullptr, prepare);
         for (const char* const change : rule.changes)
             OsTestChange(database.Get(), change);
         for (const char* const expectation : rule.expected)

@@ -34,5 +34,5 @@ void OsTestExpect(CDatabase* database, const std::string& expectation);
 // The arguments of all commands that are written before a scan, one "name=value" per line.
 std::string OsTestSentSettings(CDatabase* database);
 
-// Each rule on a database of its own, with the services started once.
-void OsTestRules(const std::vector<OsTestRule>& rules);
+// Each rule on a database of its own, with the services started once. Prepare: see OsTestDatabase.
+void OsTestRules(const std::vector<OsTestRule>& rules, const std::function<void(CDatabase*)>& prepare = nullptr);

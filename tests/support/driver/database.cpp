@@ -41,7 +41,7 @@ OsTestDriverServices::~OsTestDriverServices()
     OsServicesStop();
 }
 
-OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interfaceopen)
+OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interfaceopen, const std::function<void(CDatabase*)>& prepare)
     : m_database(new CDatabase(interfaceopen))
 {
     EXPECT_EQ(m_database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false), 0);
@@ -55,6 +55,8 @@ OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interface
     EXPECT_TRUE(m_database->ConfigProcessReportInquiry("Demo 1000", nullptr));
     while (words >> word)
         ChangeConfiguration(m_database, word);
+    if (prepare)
+        prepare(m_database);
     EXPECT_EQ(m_database->FixDefaultAll(), 0);
 }
 

@@ -2,6 +2,7 @@
 // The capability database as a session has it after its open: names, default profile, the installed and the user's
 // profiles, and what a simulated scanner reports. One at a time in a process.
 
+#include <functional>
 #include <string>
 
 #include "db/core/db_cdatabase.h"
@@ -20,8 +21,9 @@ class OsTestDatabase {
 public:
     // Scanner: a file of sim/models without its ending; empty: only the default profile is read. What the scanner reports
     // can be changed behind it: "everything -duplex +preview +background_adf=white -papersource=adf". The task is the one
-    // that opened the session.
-    explicit OsTestDatabase(const std::string& scanner = "feeder", const char* interfaceopen = nullptr);
+    // that opened the session. Prepare stores what else a scanner tells before the settings get their defaults.
+    explicit OsTestDatabase(const std::string& scanner = "feeder", const char* interfaceopen = nullptr,
+                            const std::function<void(CDatabase*)>& prepare = nullptr);
     ~OsTestDatabase();
     OsTestDatabase(const OsTestDatabase&) = delete;
     OsTestDatabase& operator=(const OsTestDatabase&) = delete;
