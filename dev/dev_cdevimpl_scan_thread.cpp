@@ -526,9 +526,10 @@ ScanRun::Next ScanRun::EndSheet()
         }
     }
     if (m_scan.imagequeued) {
+        // First, because whoever finds the sheet's end asks for the next sheet.
+        m_scan.paperondemandwait = m_scan.paperondemand;
         m_queue.Push(DEV_STS_ENDOFSHEET, nullptr, nullptr, 0, 0, 0, 0, false);
         m_devimpl.ScanThreadImageAvailable();
-        m_scan.paperondemandwait = m_scan.paperondemand;
     }
     m_baffle = false;
     m_useraction = false;
