@@ -34,9 +34,10 @@ bool CDevImpl::DiscardBlankImage(const char* report)
     const bool bysize = mode == DB_ID_BLANKPAGEMODE_ENUM_COMPSIZE;
     if (!bysize && mode != DB_ID_BLANKPAGEMODE_ENUM_CONTENT)
         return false;
-    const int value = atoi(DevScanText(report, bysize ? "imagesize" : "blankimagecontent").c_str());
+    const std::string measured = DevScanText(report, bysize ? "imagesize" : "blankimagecontent");
+    const int value = atoi(measured.c_str());
     const int limit = bysize ? limits.size : limits.content;
-    if (value < 0 || value > limit)
+    if (measured.empty() || value < 0 || value > limit)
         return false;
     OsLogDebug("imgqueue: discarding image based on %s...%u <= %u", bysize ? "size" : "content",
                static_cast<unsigned>(value), static_cast<unsigned>(limit));

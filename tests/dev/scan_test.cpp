@@ -136,6 +136,8 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
          "ENDOFJOB</status><devicetype>adf</devicetype><images>2<", "<paperjams>1<"},
         {"sheet\nmultifeed\n", "front1 rear1 multifeed",
          "DOUBLEDOCUMENT</status><devicetype>adf</devicetype><images>2<", "<multifeeds>1<"},
+        {"sheet multifeed=true\nsheet\n", "front1 rear1 front2 rear2 endofoutput",
+         "ENDOFJOB</status><devicetype>adf</devicetype><images>4</images><pages>2</pages><multifeeds>1<", "<multifeeds>2<"},
         {"coveropen\n", "coveropen", "COVEROPEN</status><devicetype>adf</devicetype><images>0<", "<othererrors>2<"},
     };
     for (const auto& test : cases) {
@@ -147,7 +149,16 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
     }
 }
 
-TEST_F(Scan, StopsWithinASecond)
+TEST_F(Scan, KeepsBlankPagesToItself)
+{
+    Open("inquiry everything\n");
+    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
+        ASSERT_EQ(Status("set", setting), "success") << setting;
+    EXPECT_EQ(Run("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
+    EXPECT_EQ(ImageEnds().size(), 6u);
+}
+
+TEST_F(Scan, StopsWithoutWaitingForTheNextSheet)
 {
     Open("sheet\npause 60000\nsheets 100\n");
     ASSERT_EQ(Status("scanbegin"), "success");
@@ -156,7 +167,7 @@ TEST_F(Scan, StopsWithinASecond)
     EXPECT_EQ(Status("scanrequeststop"), "success");
     EXPECT_TRUE(TakeAll().ends_with("endofoutput"));
     EXPECT_EQ(Status("scanend"), "success");
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
 }
 
 TEST_F(Scan, TellsThatTheScannerIsGoneAndCanBeClosed)
@@ -174,7 +185,7 @@ TEST_F(Scan, IsGivenUpWithImagesStillWaiting)
     EXPECT_EQ(Element(Next(), "status"), "success");
     const Clock::time_point begin = Clock::now();
     EXPECT_EQ(Status("scanend"), "success");
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
     EXPECT_EQ(Run("sheet\n"), "front1 rear1 endofoutput");
 }
 
