@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 
@@ -60,6 +61,7 @@ void ImagePlainWrite(benchmark::State& state)
 void ImageCreate(benchmark::State& state, EOSIMAGEFILEFORMAT format, bool direct)
 {
     const ImageBenchPage page;
+    setenv("ZOR_COMPANYNAMESHORT", "suitebench", 1);  // logs and data that are nobody else's
     OsServicesStart(nullptr, 0);
     {
         COsImage image;
@@ -76,6 +78,7 @@ void ImageCreate(benchmark::State& state, EOSIMAGEFILEFORMAT format, bool direct
         }
     }
     OsServicesStop();
+    std::filesystem::remove_all("/var/suitebench");
 }
 
 }  // namespace

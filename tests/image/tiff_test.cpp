@@ -66,49 +66,35 @@ TEST_F(OsImageTiff, HeaderOfAGrayPage)
     const std::string data(5000, 'x');
     const std::string report =
         Report(Make("data", data), data.size(), 100, 50, 200, OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
+    const auto entries = [](uint16_t count, uint32_t strip, uint32_t values) {
+        return Expected(count)
+            .Entry(254, 4, 1, 0)
+            .Entry(255, 3, 1, 1)
+            .Entry(256, 4, 1, 100)
+            .Entry(257, 4, 1, 50)
+            .Entry(258, 3, 1, 8)
+            .Entry(259, 3, 1, 1)
+            .Entry(262, 3, 1, 1)
+            .Entry(273, 4, 1, strip)
+            .Entry(277, 3, 1, 1)
+            .Entry(278, 4, 1, 50)
+            .Entry(279, 4, 1, 5000)
+            .Entry(282, 5, 1, values)
+            .Entry(283, 5, 1, values + 8)
+            .Entry(296, 3, 1, 2);
+    };
     COsImage image;
     ASSERT_EQ(Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF), OS_STS_SUCCESS);
-    const std::string expected = Expected(14)
-                                     .Entry(254, 4, 1, 0)
-                                     .Entry(255, 3, 1, 1)
-                                     .Entry(256, 4, 1, 100)
-                                     .Entry(257, 4, 1, 50)
-                                     .Entry(258, 3, 1, 8)
-                                     .Entry(259, 3, 1, 1)
-                                     .Entry(262, 3, 1, 1)
-                                     .Entry(273, 4, 1, 198)
-                                     .Entry(277, 3, 1, 1)
-                                     .Entry(278, 4, 1, 50)
-                                     .Entry(279, 4, 1, 5000)
-                                     .Entry(282, 5, 1, 182)
-                                     .Entry(283, 5, 1, 190)
-                                     .Entry(296, 3, 1, 2)
-                                     .Values({0, 200, 1, 200, 1})
-                                     .Bytes(198);
-    EXPECT_EQ(Read(Path("a.tif")), expected + data);
+    EXPECT_EQ(Read(Path("a.tif")), entries(14, 198, 182).Values({0, 200, 1, 200, 1}).Bytes(198) + data);
 
     const std::string dated = Insert(report, "<imagedatetime>2025-03-04 05:06:07</imagedatetime>");
     ASSERT_EQ(Create(image, Path("b.tif"), dated, OS_IMAGEFILEFORMAT_TIFF, {.datetime = true}), OS_STS_SUCCESS);
-    const std::string withdate = Expected(15)
-                                     .Entry(254, 4, 1, 0)
-                                     .Entry(255, 3, 1, 1)
-                                     .Entry(256, 4, 1, 100)
-                                     .Entry(257, 4, 1, 50)
-                                     .Entry(258, 3, 1, 8)
-                                     .Entry(259, 3, 1, 1)
-                                     .Entry(262, 3, 1, 1)
-                                     .Entry(273, 4, 1, 230)
-                                     .Entry(277, 3, 1, 1)
-                                     .Entry(278, 4, 1, 50)
-                                     .Entry(279, 4, 1, 5000)
-                                     .Entry(282, 5, 1, 194)
-                                     .Entry(283, 5, 1, 202)
-                                     .Entry(296, 3, 1, 2)
-                                     .Entry(306, 2, 20, 210)
-                                     .Values({0, 200, 1, 200, 1})
-                                     .Text("2025:03:04 05:06:07")
-                                     .Bytes(230);
-    EXPECT_EQ(Read(Path("b.tif")), withdate + data);
+    EXPECT_EQ(Read(Path("b.tif")), entries(15, 230, 194)
+                                           .Entry(306, 2, 20, 210)
+                                           .Values({0, 200, 1, 200, 1})
+                                           .Text("2025:03:04 05:06:07")
+                                           .Bytes(230) +
+                                       data);
 }
 
 TEST_F(OsImageTiff, HeaderOfAColourJpegWithProfileAndDate)
