@@ -5,6 +5,8 @@
 #include <cstdlib>
 
 #include "db/core/db_cdbdatum.h"
+#include "drv/drv_services.h"
+#include "os/config/os_coscfg.h"
 #include "tests/items/support/rules.h"
 
 // everything: a feeder with elevators 250 and 500 and a flatbed in the same scanner. A flatbed with a module of its own
@@ -111,6 +113,46 @@ TEST(PaperRules, Messages)
         {"all messages", "everything", {"indicatorswarmup=true", "indicatorswarmup=false", "indicators=true"},
          {"indicatorsmode{none info error warning warmup}"}},
     });
+}
+
+// What an administrator or the application's interface wants to show.
+TEST(PaperRules, MessagesByConfiguration)
+{
+    const OsTestInstallation installation;
+    ASSERT_TRUE(DrvServicesAcquire(nullptr));
+    const struct {
+        const char* indicators;
+        const char* warmup;
+        const char* protocol;
+        std::vector<const char*> expected;
+    } cases[] = {
+        {"1", "1", "0", {"indicators=true", "indicatorswarmup=true", "indicatorsmode{none info warning error warmup}"}},
+        {"2", "2", "202", {"indicators=false", "indicatorswarmup=true", "indicatorsmode{none warning warmup}"}},
+        {"2", "2", "203", {"indicators=true", "indicatorswarmup=false", "indicatorsmode{none info warning error warmup}"}},
+        {"3", "4", "0", {"indicators=false", "indicatorswarmup=false", "indicatorsmode{none info warning error warmup}"}},
+    };
+    for (const auto& one : cases) {
+        g_poscfg->Set(1001, 1010, one.indicators, false);  // ForceIndicators
+        g_poscfg->Set(1001, 1009, one.warmup, false);      // ForceIndicatorsWarmup
+        setenv("ZOR_APPPROTOCOL", one.protocol, 1);
+        OsTestDatabase database("everything");
+        for (const char* const expectation : one.expected)
+            OsTestExpect(database.Get(), expectation);
+    }
+    unsetenv("ZOR_APPPROTOCOL");
+    DrvServicesRelease();
+}
+
+TEST(PaperRules, CountsByEnvironment)
+{
+    setenv("ZOR_SHEETCOUNT", "2", 1);
+    setenv("ZOR_FORCEAUTOSCAN", "1", 1);
+    OsTestRules({
+        {"a forced sheet count", "everything", {"imagecount=5"}, {">sheetcount=2", ">imagecount=0", "paperondemand{false}"}},
+        {"as images", "everything -sheetcount", {}, {">imagecount=2"}},
+    });
+    unsetenv("ZOR_SHEETCOUNT");
+    unsetenv("ZOR_FORCEAUTOSCAN");
 }
 
 TEST(ServiceRules, FollowTheModule)
