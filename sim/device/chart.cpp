@@ -1,6 +1,7 @@
 #include "sim/device/chart.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -284,7 +285,9 @@ size_t ChartView::RowBytes() const
 const std::vector<uint8_t>& Chart::Draw(const ChartView& view, int sheet)
 {
     if (!(view == m_view)) {
+        static std::atomic<uint64_t> s_pages{0};
         m_view = view;
+        m_page = ++s_pages;
         DrawPage(view);
     }
     DrawNumber(view, sheet);
@@ -314,8 +317,11 @@ void Chart::DrawNumber(const ChartView& view, int sheet)
     const int top = std::max(pixels(kNumberY) - pixels(view.y), 0);
     const int right = std::min(pixels(kNumberX + kNumberWidth) - pixels(view.x), view.PixelWidth()) / 8 * 8;
     const int bottom = std::min(pixels(kNumberY + kNumberHeight) - pixels(view.y), view.PixelHeight());
+    m_numberbegin = m_numberend = 0;
     if (left >= right || top >= bottom)
         return;
+    m_numberbegin = static_cast<size_t>(top) * view.RowBytes();
+    m_numberend = static_cast<size_t>(bottom) * view.RowBytes();
     Canvas canvas(view.format == "rgb_24" ? 3 : 1, view.resolution, pixels(view.x) + left, pixels(view.y) + top, right - left,
                   bottom - top);
     canvas.Text(kNumberX + 20, kNumberY + 40, 300, "SHEET " + std::to_string(sheet), kInk);

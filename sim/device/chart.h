@@ -31,10 +31,18 @@ public:
     // The page with its number. Only the number is drawn anew while the view stays the same.
     const std::vector<uint8_t>& Draw(const ChartView& view, int sheet);
 
+    // What is drawn: another number for each view, and the bytes in which its sheets differ.
+    uint64_t Page() const { return m_page; }
+    size_t NumberBegin() const { return m_numberbegin; }
+    size_t NumberEnd() const { return m_numberend; }
+
 private:
     void DrawPage(const ChartView& view);
     void DrawNumber(const ChartView& view, int sheet);
 
     ChartView m_view;
+    uint64_t m_page = 0;
+    size_t m_numberbegin = 0;
+    size_t m_numberend = 0;
     std::vector<uint8_t> m_pixels;
 };

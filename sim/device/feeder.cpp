@@ -100,14 +100,18 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     view.sheetwidth = sheet.width;
     view.sheetheight = sheet.height;
     Crop(view, window.cropping);
-    const std::vector<uint8_t>& pixels = m_charts[index].Draw(view, number);
-    std::vector<uint8_t> compressed;
-    if (window.compression == "jpeg")
-        compressed = CompressJpeg(pixels, view, window.quality);
-    else if (window.compression == "group4")
-        compressed = CompressGroup4(pixels, view);
-    const std::vector<uint8_t>& data = window.compression == "none" ? pixels : compressed;
-    const std::string file = m_images.Keep(data);
+    Chart& chart = m_charts[index];
+    const std::vector<uint8_t>& pixels = chart.Draw(view, number);
+    size_t size = pixels.size();
+    std::string file;
+    if (window.compression == "none") {
+        file = m_images.Keep(pixels, chart.Page(), chart.NumberBegin(), chart.NumberEnd());
+    } else {
+        const std::vector<uint8_t> compressed =
+            window.compression == "jpeg" ? CompressJpeg(pixels, view, window.quality) : CompressGroup4(pixels, view);
+        size = compressed.size();
+        file = m_images.Keep(compressed);
+    }
     if (file.empty())
         return {"criticalerror", ""};
 
@@ -119,7 +123,7 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     report += Tag("imageformat", view.format);
     report += Tag("imagewidth", view.width);
     report += Tag("imageheight", view.height);
-    report += Tag("imagesize", static_cast<long>(data.size()));
+    report += Tag("imagesize", static_cast<long>(size));
     const std::string resolution = std::to_string(view.resolution) + "_dpi";
     report += Tag("imageresolutionx", resolution) + Tag("imageresolutiony", resolution);
     report += Tag("compressionmode", window.compression);

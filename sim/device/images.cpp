@@ -2,22 +2,106 @@
 
 #include "sim/device/images.h"
 
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
-#include "os/core/os_habits.h"
-#include "os/files/os_cosfile.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
 
-std::string Images::Keep(const std::vector<uint8_t>& data)
+#include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+constexpr char kImagesPrefix[] = "simscan_";
+
+// Memory that looks like files, as long as it holds a few large images.
+std::string ImagesRoot()
 {
-    char folder[512] = "/tmp";
-    COsFile::GetTempDir(folder, sizeof folder);
-    std::string file = std::string(folder) + "/scan" + std::to_string(getpid()) + "_";
+    constexpr uint64_t kEnough = 1ULL << 30;
+    struct statvfs room = {};
+    if (statvfs("/dev/shm", &room) == 0 && room.f_bavail * room.f_frsize >= kEnough && access("/dev/shm", W_OK) == 0)
+        return "/dev/shm";
+    return "/tmp";
+}
+
+// Of processes that ended without closing the module.
+void RemoveLeftovers(const std::string& root)
+{
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(root, error)) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with(kImagesPrefix))
+            continue;
+        const pid_t owner = atoi(name.c_str() + sizeof kImagesPrefix - 1);
+        if (owner > 0 && kill(owner, 0) != 0 && errno == ESRCH)
+            std::filesystem::remove_all(entry.path(), error);
+    }
+}
+
+std::string MakeFolder()
+{
+    const std::string root = ImagesRoot();
+    RemoveLeftovers(root);
+    std::string folder = root + "/" + kImagesPrefix + std::to_string(getpid()) + "_XXXXXX";
+    return mkdtemp(folder.data()) ? folder : "";
+}
+
+bool WriteImage(const std::string& file, const std::vector<uint8_t>& data, size_t from, size_t to)
+{
+    const OsDescriptor descriptor(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    while (from < to) {
+        const ssize_t count = pwrite(descriptor.Get(), data.data() + from, to - from, static_cast<off_t>(from));
+        if (count <= 0)
+            return false;
+        from += static_cast<size_t>(count);
+    }
+    return ftruncate(descriptor.Get(), static_cast<off_t>(data.size())) == 0;
+}
+
+}  // namespace
+
+Images::~Images()
+{
+    ReleaseAll();
+    if (!m_folder.empty())
+        rmdir(m_folder.c_str());
+}
+
+// One of the same page if there is any.
+Images::Returned Images::TakeReturned(uint64_t page)
+{
+    if (m_returned.empty())
+        return {};
+    auto found = std::find_if(m_returned.begin(), m_returned.end(), [=](const Returned& one) { return one.page == page; });
+    if (found == m_returned.end())
+        found = m_returned.begin();
+    const Returned returned = *found;
+    m_returned.erase(found);
+    return returned;
+}
+
+std::string Images::Keep(const std::vector<uint8_t>& data, uint64_t page, size_t from, size_t to)
+{
+    std::string file;
     {
         const std::lock_guard lock(m_lock);
-        file += std::to_string(++m_counter) + ".img";
-        m_files.insert(file);
+        if (m_folder.empty())
+            m_folder = MakeFolder();
+        file = m_folder + "/image" + std::to_string(++m_counter);
+        const Returned returned = TakeReturned(page);
+        const bool reused = !returned.file.empty() && rename(returned.file.c_str(), file.c_str()) == 0;
+        if (!reused || !page || returned.page != page) {
+            from = 0;
+            to = data.size();
+        }
+        m_files[file] = page;
     }
-    if (COsFile::WriteFile(file.c_str(), data.data(), false, false, -1, data.size()) == OS_STS_SUCCESS)
+    if (WriteImage(file, data, from, to))
         return file;
     OsLogError("can't keep an image...<%s>", file.c_str());
     Release(file);
@@ -26,17 +110,27 @@ std::string Images::Keep(const std::vector<uint8_t>& data)
 
 bool Images::Release(const std::string& file)
 {
+    constexpr size_t kSpare = 8;
     const std::lock_guard lock(m_lock);
-    if (!m_files.erase(file))
+    const auto found = m_files.find(file);
+    if (found == m_files.end())
         return false;
-    unlink(file.c_str());
+    const std::string returned = file + ".returned";
+    if (m_returned.size() < kSpare && rename(file.c_str(), returned.c_str()) == 0)
+        m_returned.push_back({returned, found->second});
+    else
+        unlink(file.c_str());
+    m_files.erase(found);
     return true;
 }
 
 void Images::ReleaseAll()
 {
     const std::lock_guard lock(m_lock);
-    for (const std::string& file : m_files)
+    for (const auto& [file, page] : m_files)
         unlink(file.c_str());
+    for (const Returned& returned : m_returned)
+        unlink(returned.file.c_str());
     m_files.clear();
+    m_returned.clear();
 }
