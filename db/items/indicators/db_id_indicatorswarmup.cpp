@@ -32,8 +32,9 @@ EDBSTS CINDICATORSWARMUP::FixCurrent()
         SetCurrentLong(keep ? kDbTrue : kDbFalse);
     } else if (DbModifiedId() == DB_ID_INDICATORSMODE) {
         CDbEnum* const mode = static_cast<CDbEnum*>(modified);
-        const bool warmup = mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARNING) && mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARMUP) &&
-                            !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_INFO) && !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_ERROR);
+        const bool warmup =
+            mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARNING) && mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARMUP) &&
+            !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_INFO) && !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_ERROR);
         SetCurrentLong(warmup ? kDbTrue : kDbFalse);
     }
     return DB_STS_SUCCESS;

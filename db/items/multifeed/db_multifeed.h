@@ -13,8 +13,9 @@ EDBSTS DbMultifeedFollow(Item* item)
     return DbRecheckAccess(item, {DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_PAPERSOURCE, DB_ID_ULTRASONICSENSITIVITY});
 }
 
-inline constexpr EDBID kDbUltrasonicSensors[] = {DB_ID_ULTRASONICSENSORLEFT, DB_ID_ULTRASONICSENSORLEFTCENTER, DB_ID_ULTRASONICSENSORCENTER,
-                                                 DB_ID_ULTRASONICSENSORRIGHTCENTER, DB_ID_ULTRASONICSENSORRIGHT};
+inline constexpr EDBID kDbUltrasonicSensors[] = {DB_ID_ULTRASONICSENSORLEFT, DB_ID_ULTRASONICSENSORLEFTCENTER,
+                                                 DB_ID_ULTRASONICSENSORCENTER, DB_ID_ULTRASONICSENSORRIGHTCENTER,
+                                                 DB_ID_ULTRASONICSENSORRIGHT};
 // All sensors have the same values.
 enum : int { DB_SENSOR_OFF = 1, DB_SENSOR_ON = 2, DB_SENSOR_IGNOREZONE = 3 };
 

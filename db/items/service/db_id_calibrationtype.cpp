@@ -37,8 +37,9 @@ void BuildListFromDbConfig(CCALIBRATIONTYPE* item, EDBCONFIGTARGET target)
     CDatabase* const db = DbItems();
     for (const char* keyword = db->ConfigEnumGetFirst(kCalibrations, target); keyword;
          keyword = db->ConfigEnumGetNext(kCalibrations, keyword, target))
-        if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword); entry && item->HasDefaultItem(entry->value))
-            item->AddCurrentItem(entry->value);
+        if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword))
+            if (item->HasDefaultItem(entry->value))
+                item->AddCurrentItem(entry->value);
 }
 
 EDBSTS CCALIBRATIONTYPE::FixDefault()
