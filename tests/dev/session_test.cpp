@@ -178,6 +178,25 @@ TEST_F(Session, SendsTheSettings)
     EXPECT_EQ(Commands(), "");
 }
 
+TEST_F(Session, LearnsADropoutColorFromAPlainScan)
+{
+    ASSERT_EQ(Open(), DEV_STS_SUCCESS);
+    EXPECT_STREQ(Database()->DeviceGetEcdoHeader()->ecdo[1].name, "Red");
+    const EDBBIN bin = Database()->GetBinFromWindowBin(Database()->GetWindowBin());
+    ASSERT_EQ(Database()->SetCurrentLongFromIdBin(DB_ID_XRESOLUTION, bin, DB_ID_XRESOLUTION_ENUM_300), 0);
+    const EDBID_WINDOWBIN window = Database()->GetWindowBin();
+
+    EXPECT_EQ(m_device->EcdoCustomBegin(), DEV_STS_SUCCESS);
+    EXPECT_TRUE(Database()->TestDbState(DB_STATE_CUSTOMLEARN));
+    EXPECT_EQ(Database()->GetCurrentLongFromId(DB_ID_INPUTDOCUMENT), DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
+    EXPECT_EQ(Database()->GetCurrentLongFromId(DB_ID_XRESOLUTION), DB_ID_XRESOLUTION_ENUM_300);
+
+    EXPECT_EQ(m_device->EcdoCustomEnd(), DEV_STS_SUCCESS);
+    EXPECT_FALSE(Database()->TestDbState(DB_STATE_CUSTOMLEARN));
+    EXPECT_EQ(Database()->GetCurrentLongFromId(DB_ID_INPUTDOCUMENT), DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
+    EXPECT_EQ(Database()->GetWindowBin(), window);
+}
+
 TEST_F(Session, OfAFlatbedThatIsOnlyWatchedLoadsNoModule)
 {
     Database()->Find(DB_ID_FIRMWARE)->SetOwnDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
