@@ -10,6 +10,12 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 
+namespace {
+
+constexpr const char* kDropoutColors[] = {"Red", "Green", "Blue"};
+
+}  // namespace
+
 // Every task that a driver of the family sends.
 const Scanner::Command Scanner::kCommands[] = {
     {"interfaceopen", &Scanner::InterfaceOpen, true},
@@ -138,6 +144,8 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
         OsLogError("no such inquiry...<%s>", m_script.inquiry.c_str());
         return "fail";
     }
+    m_settings.Add("ecdo", {"(none)"});
+    m_settings.Add("ecdo", {std::begin(kDropoutColors), std::end(kDropoutColors)});
     reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
                                        Tag("serialnumber", ValueOf("serialnumber")));
     reports += Tag("reportinterfaceopen", Tag("simulate", Tag("simulation", std::string("true"))));
@@ -289,7 +297,7 @@ std::string Scanner::GetOcpButton(const Element&, std::string& reports)
 std::string Scanner::GetEcdo(const Element&, std::string& reports)
 {
     std::string colors;
-    for (const char* const color : {"Red", "Green", "Blue"})
+    for (const char* const color : kDropoutColors)
         colors += Tag("ecdo", std::string(color)) + Tag("text", std::string(color)) + Tag("algorithm", std::string("normal"));
     reports += Tag("reportecdo", colors);
     return "success";
@@ -417,12 +425,20 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
         return "lampswarming";
     }
 
+    // A source such as "adfflatbed" means the glass when the feeder is empty.
+    const bool glass = m_papersource == "flatbed" || (m_papersource.ends_with("flatbed") && m_script.steps.empty());
+    if (glass)
+        m_script.steps = {Script::Page()};
+
     ScanOrder order;
-    for (const std::string& id : m_order)
+    for (const std::string& id : m_order) {
         order.windows.push_back(m_windows[id]);
+        if (glass)
+            order.windows.back().view.camera = "flatbed";
+    }
     order.buffers = atoi(command.Get("imagebuffercount").c_str());
     order.images = NumberOf("imagecount");
-    order.sheets = m_papersource == "flatbed" ? 1 : NumberOf("sheetcount");
+    order.sheets = glass ? 1 : NumberOf("sheetcount");
     if (const int enough = std::max(order.sheets, order.images); m_script.refills && enough > 0)
         m_script.steps.resize(enough, m_script.steps.front());
     m_feeder = std::make_unique<Feeder>(m_script, order, m_images, [this] { m_callbacks.Call("imageavailable", ""); });

@@ -26,7 +26,7 @@ const char* ScriptFile()
 Script Script::Read()
 {
     Script script;
-    ScriptStep sheet = {.kind = ScriptStep::Sheet, .width = 10200, .height = 13200};
+    ScriptStep sheet = Page();
     const char* const file = ScriptFile();
     if (!file) {
         script.steps.assign(3, sheet);

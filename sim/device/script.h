@@ -52,6 +52,7 @@ struct Script {
     bool refills = false;  // there is always enough paper
 
     static Script Read();
+    static ScriptStep Page() { return {.kind = ScriptStep::Sheet, .width = 10200, .height = 13200}; }
 };
 
 // Appends a task to the script's log.

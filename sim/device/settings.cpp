@@ -2,6 +2,7 @@
 
 #include "sim/device/settings.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <sstream>
 
@@ -29,13 +30,13 @@ bool Settings::Load(const std::string& inquiry)
     if (document.empty() || !root.Parse(document.c_str()))
         return false;
     m_text = root.text;
-    for (const Element& item : root.children) {
-        const std::string& id = item.Get("id");
-        if (item.name == "range")
-            m_limits[id] = {atol(item.Get("rangemin").c_str()), atol(item.Get("rangemax").c_str())};
-        for (const Element& part : item.children)
-            if (item.name == "enum" && part.name == "value")
-                m_values[id].insert(part.text);
+    ReadInquiry(root);
+    // A built-in flatbed is a paper source, alone and beside each of the others.
+    if (root.Find("inquiryflatbed")) {
+        std::set<std::string>& sources = m_values["papersource"];
+        for (const std::string& source : std::set<std::string>(sources))
+            sources.insert(source + "flatbed");
+        sources.insert("flatbed");
     }
 
     std::istringstream lines(ReadResource("SETTINGS"));
@@ -49,6 +50,25 @@ bool Settings::Load(const std::string& inquiry)
         m_known[name] = known;
     }
     return true;
+}
+
+// Its flatbed and its stamps have lists of their own.
+void Settings::ReadInquiry(const Element& list)
+{
+    for (const Element& item : list.children) {
+        const std::string& id = item.Get("id");
+        if (item.name == "range") {
+            const std::pair limits(atol(item.Get("rangemin").c_str()), atol(item.Get("rangemax").c_str()));
+            auto& widest = m_limits.try_emplace(id, limits).first->second;
+            widest = {std::min(widest.first, limits.first), std::max(widest.second, limits.second)};
+        } else if (item.name == "enum") {
+            for (const Element& part : item.children)
+                if (part.name == "value")
+                    m_values[id].insert(part.text);
+        } else {
+            ReadInquiry(item);
+        }
+    }
 }
 
 bool Settings::HasValue(const std::string& id, const std::string& value) const

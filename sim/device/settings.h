@@ -6,6 +6,8 @@
 #include <string>
 #include <utility>
 
+struct Element;
+
 class Settings {
 public:
     // feeder, everything or flatbed. False when there is no such inquiry.
@@ -13,6 +15,8 @@ public:
 
     const std::string& Inquiry() const { return m_text; }  // what stands between the tags of reportinquiry
     bool HasValue(const std::string& id, const std::string& value) const;  // in a list of the inquiry
+    // Values that the inquiry doesn't list.
+    void Add(const std::string& name, const std::set<std::string>& values) { m_values[name].insert(values.begin(), values.end()); }
     // The scanner knows the setting and can do the value. The inquiry's lists and limits count, else the family's.
     bool Allows(const std::string& name, const std::string& value) const;
 
@@ -21,6 +25,8 @@ private:
         std::string kind;              // enumeration, range, string
         std::set<std::string> values;
     };
+
+    void ReadInquiry(const Element& list);
 
     std::string m_text;
     std::map<std::string, Known> m_known;  // the settings of the family, whatever this model makes of them
