@@ -1,0 +1,169 @@
+// What the driver costs a scan: the same sheets are taken from the scanner's module through the driver and without it, and
+// the front end's copies of the images are made with a scan and without one.
+//
+//     image: the driver may add 1 ms to what the module takes
+//     copies: a scan shall reach 80 percent of the speed of copying alone
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "tests/support/common/installation.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Entry = const char* (*)(const char*);
+
+constexpr int kSheets = 100;
+constexpr int kImages = 2 * kSheets;
+
+double Milliseconds(Clock::time_point since)
+{
+    return std::chrono::duration<double, std::milli>(Clock::now() - since).count();
+}
+
+std::string Element(const std::string& xml, const std::string& name)
+{
+    const size_t begin = xml.find("<" + name + ">");
+    const size_t end = xml.find("</" + name + ">");
+    if (begin == xml.npos || end == xml.npos)
+        return "";
+    const std::string text = xml.substr(begin + name.size() + 2, end - begin - name.size() - 2);
+    return text.starts_with("<![CDATA[") ? text.substr(9, text.size() - 12) : text;
+}
+
+std::string Send(Entry entry, const std::string& command, const std::string& arguments = "")
+{
+    static int id = 0;
+    const std::string body = "\n<" + command + ">" + arguments + "</" + command + ">\n</task>\n";
+    char head[128];
+    snprintf(head, sizeof head, "<task bytes='%020zu' id='%020d' reply='%020d'>", 91 + body.size(), ++id, 0);
+    return entry((head + body).c_str());
+}
+
+class Library {
+public:
+    Library(const std::string& path, const char* entry) : m_library(dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL))
+    {
+        m_entry = m_library ? reinterpret_cast<Entry>(dlsym(m_library, entry)) : nullptr;
+        if (!m_entry) {
+            fprintf(stderr, "%s\n", dlerror());
+            exit(1);
+        }
+    }
+    ~Library() { dlclose(m_library); }
+    Library(const Library&) = delete;
+    Library& operator=(const Library&) = delete;
+
+    operator Entry() const { return m_entry; }
+
+private:
+    void* m_library;
+    Entry m_entry;
+};
+
+void Copy(const std::string& from, const std::string& to)
+{
+    const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    struct stat info {};
+    fstat(source, &info);
+    const size_t size = static_cast<size_t>(info.st_size);
+    void* const data = mmap(nullptr, size, PROT_READ, MAP_SHARED, source, 0);
+    const int target = open(to.c_str(), O_CREAT | O_WRONLY | O_TRUNC | O_CLOEXEC, 0600);
+    if (data == MAP_FAILED || write(target, data, size) != info.st_size)
+        perror(to.c_str());
+    munmap(data, size);
+    close(source);
+    close(target);
+}
+
+// Milliseconds for each image. An empty name makes no copies.
+double TakeImages(Entry entry, const std::string& copy)
+{
+    const Clock::time_point begin = Clock::now();
+    int images = 0;
+    for (std::string status; status.empty() || status == "success" || status == "endofsheet" || status == "noimageready";) {
+        const std::string reply = Send(entry, "getoutput");
+        status = Element(reply, "status");
+        if (status == "noimageready")
+            usleep(200);
+        if (status != "success")
+            continue;
+        const std::string file = Element(reply, "imagefilename");
+        if (!copy.empty())
+            Copy(file, copy);
+        Send(entry, "imageend", "<imagefilename><![CDATA[" + file + "]]></imagefilename>");
+        ++images;
+    }
+    if (images != kImages)
+        fprintf(stderr, "%d images instead of %d\n", images, kImages);
+    return Milliseconds(begin) / images;
+}
+
+// From several files in turn, because the images of a scan aren't in the processor's cache either.
+double CopyAlone(const std::string& copy)
+{
+    constexpr int kOriginals = 8;
+    for (int i = 0; i < kOriginals; ++i)
+        Copy(copy, copy + std::to_string(i));
+    const Clock::time_point begin = Clock::now();
+    for (int i = 0; i < kImages; ++i)
+        Copy(copy + std::to_string(i % kOriginals), copy);
+    return Milliseconds(begin) / kImages;
+}
+
+}  // namespace
+
+int main()
+{
+    const OsTestInstallation installation;
+    installation.AddModel();
+    const std::string script = installation.Var("/script");
+    const std::string copy = installation.Var("/copy");
+    OsTestInstallation::Write(script, "sheets " + std::to_string(kSheets) + "\n");
+    setenv("ZOR_SIMSCRIPT", script.c_str(), 1);
+
+    double driver;
+    double copying;
+    {
+        const Library entry(installation.Opt("/zor_pilvo/lib/driver.so"), "DriverEntry");
+        Send(entry, "interfaceopen", "<callername>bench</callername>");
+        Send(entry, "sessionbegin");
+        Send(entry, "set", "<id>imageresolutionx</id><value>300_dpi</value>");
+        Send(entry, "scanbegin");
+        copying = TakeImages(entry, copy);
+        Send(entry, "scanend");
+        OsTestInstallation::Write(script + ".log");
+        Send(entry, "set", "<id>imageresolutionx</id><value>100_dpi</value>");
+        Send(entry, "scanbegin");
+        driver = TakeImages(entry, "");
+        Send(entry, "scanend");
+        Send(entry, "interfaceclose");
+    }
+
+    // The module alone gets what the driver sent it for the same scan.
+    std::istringstream commands(OsTestInstallation::Read(script + ".log"));
+    double module;
+    {
+        const Library entry(installation.Opt("/zor_pilvo/lib/device.so"), "ScannerEntry");
+        Send(entry, "interfaceopen");
+        Send(entry, "sessionbegin");
+        for (std::string line; std::getline(commands, line) && !line.starts_with("getoutput");)
+            Send(entry, line.substr(0, line.find(' ')), line.substr(line.find(' ') + 1));
+        module = TakeImages(entry, "");
+        Send(entry, "interfaceclose");
+    }
+    const double alone = CopyAlone(copy);
+    printf("image   module %.2f ms, through the driver %.2f ms\n", module, driver);
+    printf("copies  alone %.1f ms, with the scan %.1f ms: %.0f percent of the speed\n", alone, copying, 100 * alone / copying);
+}
