@@ -210,7 +210,7 @@ int Scan(Scanner& scanner, const std::string& folder)
         char name[32];
         snprintf(name, sizeof name, "image%04d.tif", ++image);
         WriteTiff(folder + "/" + name, report);
-        printf("  %s  %-13s %s, %s\n", name, Get(report, "windowid").c_str(), Get(report, "imageformat").c_str(),
+        printf("  %s  %-8s %s, %s\n", name, Get(report, "cameratype").c_str(), Get(report, "imageformat").c_str(),
                Get(report, "imageresolutionx").c_str());
         fflush(stdout);
         scanner.Do("imageend", Element("imagefilename", Get(report, "imagefilename")), "the image can't be given back");
