@@ -1,0 +1,146 @@
+// What a front end may say to the driver, when, and what it hears.
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "tests/support/common/installation.h"
+#include "tests/support/driver/module.h"
+
+extern "C" const char* DriverEntry(const char* task);
+
+namespace {
+
+std::string Element(const std::string& xml, const std::string& name)
+{
+    const size_t begin = xml.find("<" + name + ">");
+    const size_t end = xml.find("</" + name + ">", begin);
+    return begin == xml.npos || end == xml.npos ? "" : xml.substr(begin + name.size() + 2, end - begin - name.size() - 2);
+}
+
+std::string Send(const std::string& commands)
+{
+    return DriverEntry(("<task id='00000000000000000007' reply='0'>\n" + commands + "\n</task>\n").c_str());
+}
+
+std::string Status(const std::string& commands)
+{
+    return Element(Send(commands), "status");
+}
+
+std::string Set(const std::string& id, const std::string& value)
+{
+    return "<set><id>" + id + "</id><value>" + value + "</value></set>";
+}
+
+std::string Current(const std::string& id)
+{
+    return Element(Send("<get><id>" + id + "</id></get>"), "valuecurrent");
+}
+
+class Session : public testing::Test {
+protected:
+    Session() : m_module(m_installation, "sheets 2\n") {}
+    ~Session() override { Send("<interfaceclose></interfaceclose>"); }
+
+    void Open()
+    {
+        ASSERT_EQ(Status("<interfaceopen><callername>test</callername></interfaceopen>"), "success");
+        ASSERT_EQ(Status("<sessionbegin></sessionbegin>"), "success");
+    }
+
+    OsTestInstallation m_installation;
+    OsTestModule m_module;
+};
+
+TEST_F(Session, AllowsEachCommandInItsStateOnly)
+{
+    EXPECT_EQ(Status("<get><id>eventlist</id></get>"), "fail");
+    EXPECT_EQ(Status("<scanbegin></scanbegin>"), "fail");
+    EXPECT_STREQ(DriverEntry(nullptr), DriverEntry(""));
+
+    const std::string opened = Send("<interfaceopen><callername>test</callername></interfaceopen>");
+    EXPECT_EQ(Element(opened, "status"), "success");
+    EXPECT_TRUE(Element(opened, "eventname").starts_with("DriverEvent_"));
+    EXPECT_NE(opened.find("reply='00000000000000000007'"), std::string::npos);
+    EXPECT_EQ(Status("<interfaceopen></interfaceopen>"), "invalidstate");
+    EXPECT_EQ(Status("<scanbegin></scanbegin>"), "invalidstate");
+
+    const std::string begun = Send("<sessionbegin></sessionbegin>");
+    EXPECT_EQ(Element(begun, "status"), "success");
+    EXPECT_NE(begun.find("<reportinquiry>"), std::string::npos);
+    for (const char* const command : {"sessionbegin", "resourceend", "getoutput", "imageend", "scanend", "scanrequeststop"})
+        EXPECT_EQ(Status(std::string("<") + command + "></" + command + ">"), "invalidstate") << command;
+    EXPECT_EQ(Status("<resourcebegin></resourcebegin>"), "success");
+    EXPECT_EQ(Status("<resourcebegin></resourcebegin>"), "invalidstate");
+    EXPECT_EQ(Status("<resourceend></resourceend>"), "success");
+    EXPECT_EQ(Status("<scanbegin></scanbegin>"), "success");
+    EXPECT_EQ(Status(Set("imageformat", "gray_8")), "invalidstate");
+    EXPECT_EQ(Current("imageformat"), "rgb_24");
+    EXPECT_EQ(Status("<scanend></scanend>"), "success");
+
+    EXPECT_EQ(Status("<sessionend></sessionend>"), "success");
+    EXPECT_EQ(Status("<sessionbegin></sessionbegin>"), "success");
+    EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
+    EXPECT_EQ(Status("<interfaceopen></interfaceopen>"), "fail");  // the services start once
+}
+
+TEST_F(Session, RefusesATaskThatIsNotOneKnownCommand)
+{
+    Open();
+    EXPECT_EQ(Status("<makecoffee></makecoffee>"), "badcmd");
+    EXPECT_EQ(Status(Set("imageformat", "gray_8") + "<scanbegin></scanbegin>"), "fail");
+    EXPECT_EQ(Current("imageformat"), "rgb_24");
+    EXPECT_EQ(Status(""), "badcmd");
+    EXPECT_STREQ(DriverEntry("this is no task"), DriverEntry("<task"));
+}
+
+TEST_F(Session, ChangesSettings)
+{
+    Open();
+    const std::string changed = Send(Set("imageformat", "gray_8"));
+    EXPECT_EQ(Element(changed, "status"), "success");
+    EXPECT_NE(changed.find("<valuecurrent>gray_8</valuecurrent>"), std::string::npos);
+    const struct {
+        std::string command;
+        const char* status;
+    } cases[] = {
+        {Set("imageformat", "purple"), "badvalue"},
+        {Set("nosuchsetting", "1"), "notavailable"},
+        {Set("", ""), "notavailable"},
+        {"<get><id>nosuchsetting</id></get>", "notavailable"},
+        {"<set><id>imageformat</id><windowtag>rearcolor_00</windowtag><value>rgb_24</value></set>", "success"},
+        {"<set><id>imageformat</id><windowtag>nowhere</windowtag><value>rgb_24</value></set>", "notavailable"},
+    };
+    for (const auto& [command, status] : cases)
+        EXPECT_EQ(Status(command), status) << command;
+
+    // All or nothing
+    EXPECT_EQ(Status("<setmany><id>imageformat</id><value>rgb_24</value><id>imageresolutionx</id><value>none</value></setmany>"),
+              "badvalue");
+    EXPECT_EQ(Current("imageformat"), "gray_8");
+    EXPECT_EQ(Status("<setmany><id>imageformat</id><value>rgb_24</value><id>imageresolutionx</id><value>300_dpi</value></setmany>"),
+              "success");
+    EXPECT_EQ(Current("imageformat") + Current("imageresolutionx"), "rgb_24300_dpi");
+    EXPECT_EQ(Status("<reset><id>imageresolutionx</id></reset>"), "success");
+    EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
+}
+
+TEST_F(Session, EndsAScanThatWasForgotten)
+{
+    Open();
+    ASSERT_EQ(Status("<scanbegin></scanbegin>"), "success");
+    while (Status("<getoutput></getoutput>") == "noimageready")
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    m_module.Tasks();
+    EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
+    std::string ends;
+    for (const std::string& task : m_module.Tasks())
+        if (task == "scanend" || task == "sessionend" || task == "interfaceclose")
+            ends += task + " ";
+    EXPECT_EQ(ends, "scanend sessionend interfaceclose ");
+}
+
+}  // namespace
