@@ -10,7 +10,6 @@
 #include "dev/dev_cimgqueue.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
-#include "os/files/os_cosfile.h"
 #include "os/image/os_cosimage.h"
 
 namespace {
@@ -135,27 +134,11 @@ void CDevImpl::SaveImage(const char* report)
     const DevScan& scan = m_pod->scan;
     if (!scan.imagestoapp || !scan.image)
         return;
+    // The file's ending and format follow the data.
     const std::string path = scan.imagestoappfolder + DevScanText(report, "imageid");
-    const auto create = [&](const std::string& name) {
-        scan.image->Create(name.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false,
-                           false, 0, nullptr, nullptr, nullptr, false, false, false);
-        scan.image->Close(false, false, false);
-    };
-    create(path);
-    if (DevScanText(report, "compressionmode").rfind("jpeg", 0) != 0) {
-        create(path + ".tif");
-        return;
-    }
-    const long long size = atoll(DevScanText(report, "imagesize").c_str());
-    if (size <= 0)
-        return;
-    const std::string filename = DevScanText(report, "imagefilename");
-    void* const data = g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, filename.c_str(), static_cast<uint64_t>(size), 0, 0,
-                                             OS_SHAREDLOCK_NONE, OS_SHAREDFLAG_READONLY, OS_UNIT, __LINE__);
-    if (!data)
-        return;
-    COsFile::WriteFile((path + ".jpg").c_str(), data, false, false, -1, static_cast<size_t>(size));
-    OsFree(data);
+    scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false, false,
+                       0, nullptr, nullptr, nullptr, false, false, false);
+    scan.image->Close(false, false, false);
 }
 
 // Image ends

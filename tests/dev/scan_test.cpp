@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <thread>
@@ -30,12 +31,12 @@ class Scan : public testing::Test {
 protected:
     ~Scan() override { EXPECT_EQ(Status("interfaceclose"), "success"); }
 
-    void Open(const std::string& script = "")
+    void Open(const std::string& script = "", const std::string& options = "")
     {
         m_installation.AddModel();
         SetScript(script);
         setenv("ZOR_SIMSCRIPT", Script().c_str(), 1);
-        ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
+        ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>" + options), "success");
         ASSERT_EQ(Status("sessionbegin"), "success");
     }
 
@@ -156,6 +157,16 @@ TEST_F(Scan, KeepsBlankPagesToItself)
         ASSERT_EQ(Status("set", setting), "success") << setting;
     EXPECT_EQ(Run("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
     EXPECT_EQ(ImageEnds().size(), 6u);
+}
+
+TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
+{
+    Open("", "<debug><imagestoapp>on</imagestoapp></debug>");
+    EXPECT_EQ(Run("sheet\n"), "front1 rear1 endofoutput");
+    int copies = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(m_installation.Var()))
+        copies += entry.path().parent_path().filename() == "images" && entry.path().extension() == ".tif";
+    EXPECT_EQ(copies, 2);
 }
 
 TEST_F(Scan, StopsWithoutWaitingForTheNextSheet)
