@@ -245,21 +245,25 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
         return;
 
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
-    for (int id = 1; id < kDbLastId; ++id) {
+    const auto copy = [&](int id) {
         const CDbDatum* const machine = settings[id][DB_BIN_MACHINE];
         if ((machine && machine->GetAccess() != DB_ACCESS_UNDEFINED) || id == DB_ID_PIXELFLAVOR ||
             (id == DB_ID_CAMERAENABLE && sameside))
-            continue;
+            return;
         CDbDatum* const from = settings[id][source];
         CDbDatum* const to = settings[id][destination];
         if (!from || !to || from->GetAccess() == DB_ACCESS_UNDEFINED || to->GetAccess() == DB_ACCESS_UNDEFINED)
-            continue;
+            return;
         if (!CopySetting(this, to, from))
-            continue;
+            return;
         FixCurrentAll(to);
         if (HasAccess(to, kSideSource))
             to->SetAccess(from->GetAccess());
-    }
+    };
+    // Twice: a setting can be locked until a later one, the mode that it belongs to, has been copied.
+    for (int pass = 0; pass < 2; ++pass)
+        for (int id = 1; id < kDbLastId; ++id)
+            copy(id);
 }
 
 void CDatabase::CopyImagesDifferent(bool force)
