@@ -1,0 +1,26 @@
+#define OS_UNIT "db_id_blankpagecontent"
+
+#include "db/items/db_rules.h"
+
+static bool IsBlankToldByContent(const CDbDatum* item)
+{
+    return DbValueInWindow(item->GetWindow(), DB_ID_BLANKPAGEMODE, item->GetBin()) == DB_ID_BLANKPAGEMODE_ENUM_CONTENT;
+}
+
+EDBSTS CBLANKPAGECONTENT::FixCurrent()
+{
+    if (DbWasModifiedInBin(this, {DB_ID_BLANKPAGESIZE}))
+        return DbAccessIf(this, false);
+    return DbRecheckAccess(this, {DB_ID_BLANKPAGEMODE}, true);
+}
+
+EDBSTS CBLANKPAGECONTENT::FixAccess()
+{
+    return DbAccessIf(this, IsBlankToldByContent(this));
+}
+
+void CBLANKPAGECONTENT::MakeXml(long value, EDBDEVICEDATA mask)
+{
+    if (IsBlankToldByContent(this))
+        CDbRange::MakeXml(value, mask);
+}
