@@ -1,26 +1,8 @@
 #define OS_UNIT "db_id_language"
 // The language of what the user reads, for the whole process.
 
-#include "db/items/db_rules.h"
+#include "db/items/tone/db_tone.h"
 #include "os/core/os_coslocale.h"
-
-namespace {
-
-// The colour tables' own rule came before the new labels in this pass.
-void RenameColorTables(CDbDatum* language)
-{
-    CDbDatum*& modified = CDbDatum::ms_pdatumcommon->modified;
-    CDbDatum* const changed = modified;
-    modified = language;
-    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-        CDbDatum* const tables = CDbDatum::DbDatumFind(0, DB_ID_COLORTABLE, bin);
-        if (tables && tables->GetAccess() != DB_ACCESS_UNDEFINED)
-            static_cast<CDbEnum*>(tables)->FixCurrent();
-    }
-    modified = changed;
-}
-
-}  // namespace
 
 // The languages that the scanner has become the process's registered ones, and those become the list.
 EDBSTS CLANGUAGE::FixDefault()
@@ -49,7 +31,7 @@ EDBSTS CLANGUAGE::FixCurrent()
     if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO)
         SetCurrentLong(g_poslocale->GetLanguageId(nullptr));
     DbItems()->UpdateLabels();
-    RenameColorTables(this);
+    LoadColorTables();
     return DB_STS_SUCCESS;
 }
 
