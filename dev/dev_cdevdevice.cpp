@@ -339,26 +339,26 @@ EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE firmware, char* report)
 EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE firmware, const char* name, DevCallback callback, void* user)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::RegisterCallback(%s)", name);
-    DevCommand command("registercallback");
+    DevCommand command(this, "registercallback");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("callbackname", name);
     command->AddArgumentHexPtr("functionptr", reinterpret_cast<const void*>(callback));
     command->AddArgumentHexPtr("userargumentptr", user);
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::MessageRelay(EDBID_FIRMWARE firmware, const char* text)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::MessageRelay()");
     const size_t length = text ? strlen(text) : 0;
-    DevCommand command("messagerelay", nullptr, length);
+    DevCommand command(this, "messagerelay", nullptr, length);
     if (!command)
         return DEV_STS_FAIL;
-    m_database->SetData(nullptr, false);  // makes room for the answer
     if (length)
         command->AddPassThrough(text);
-    return command.Send(this, firmware, m_database);
+    m_database->SetData(nullptr, false);  // makes room for the answer
+    return command.Send(firmware, m_database);
 }
 
 void CDevDevice::MessageProc(EDEVDLG dialog, EDEVMSG message, char* text, int number)

@@ -16,16 +16,18 @@ inline const char* DevBool(bool value)
     return value ? "true" : "false";
 }
 
-//     DevCommand command("setupend");
+//     DevCommand command(this, "setupend");
 //     if (!command)
 //         return DEV_STS_FAIL;
 //     command->AddArgument("cancel", DevBool(cancel));
-//     return command.Send(this, firmware, m_database);
+//     return command.Send(firmware, m_database);
 class DevCommand {
 public:
     // With an inner name that command stands inside the first one. Room: bytes of a ready-made text that will be added.
-    explicit DevCommand(const char* name, const char* inner = nullptr, size_t room = 0)
-        : m_task(OsNew<COsXmlTask>(nullptr, static_cast<uint32_t>(kDevTaskBytes + room)))
+    // A host that was made without a database sends nothing.
+    DevCommand(CDevDevice* host, const char* name, const char* inner = nullptr, size_t room = 0)
+        : m_host(host),
+          m_task(host->GetDatabase() ? OsNew<COsXmlTask>(nullptr, static_cast<uint32_t>(kDevTaskBytes + room)) : nullptr)
     {
         if (!m_task) {
             OsLogError("OsMemNew failed...");
@@ -67,19 +69,20 @@ public:
         return nullptr;
     }
 
-    const char* Exchange(CDevDevice* host, EDBID_FIRMWARE firmware)
+    const char* Exchange(EDBID_FIRMWARE firmware)
     {
         COsXmlTask* const task = Finish();
-        return task ? host->ScannerEntry(firmware, task) : nullptr;
+        return task ? m_host->ScannerEntry(firmware, task) : nullptr;
     }
 
-    EDEVSTS Send(CDevDevice* host, EDBID_FIRMWARE firmware, const DpContext& context)
+    EDEVSTS Send(EDBID_FIRMWARE firmware, const DpContext& context)
     {
-        const char* const reply = Exchange(host, firmware);
-        return host->Dispatch(reply, context, false, firmware);
+        const char* const reply = Exchange(firmware);
+        return m_host->Dispatch(reply, context, false, firmware);
     }
 
 private:
+    CDevDevice* m_host;
     COsXmlTask* m_task;
     const char* m_name = nullptr;
     const char* m_inner = nullptr;

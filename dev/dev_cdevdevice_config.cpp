@@ -49,6 +49,7 @@ bool DevWriteValue(CDatabase* database, CDbDatum* datum)
 // With a device type the command stands inside the one that passes it through, and names it first.
 EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE firmware, EDBID id, const char* command, const char* devicetype)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     COsXmlTask* const task = m_database->GetDbMakeXml()->task;
     CDbDatum* const datum = m_database->Find(id);
     if (!datum) {
@@ -77,6 +78,7 @@ EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE firmware, EDBID id, const char* com
 
 EDEVSTS CDevDevice::SetConfig(EDBID_FIRMWARE firmware, EDBID id)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetConfig()");
     // Only the module that will scan needs to know the paper source.
     if (id == DB_ID_PAPERSOURCE)
@@ -106,6 +108,7 @@ EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE firmware, COsXmlTask* task)
 
 EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE firmware, EDBID id)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetConfig()");
     CDbDatum* const datum = m_database->Find(id);
     const DbLookup2* const lookup = datum ? m_database->LookupGet(datum) : nullptr;
@@ -113,35 +116,36 @@ EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE firmware, EDBID id)
         OsLogError("Unrecognized a_edbid...%d", id);
         return DEV_STS_FAIL;
     }
-    DevCommand command("getconfig");
+    DevCommand command(this, "getconfig");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("id", lookup->lexicon);
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::GetMeter(EDBID_FIRMWARE firmware, const char* devicetype)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetMeter()");
-    DevCommand command(kDevPassThrough, "getmeter");
+    DevCommand command(this, kDevPassThrough, "getmeter");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("devicetype", devicetype ? devicetype : "");
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::GetSerialNumber(EDBID_FIRMWARE firmware, const char* devicetype)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetSerialNumber()");
-    DevCommand command(kDevPassThrough, "getserialnumber");
+    DevCommand command(this, kDevPassThrough, "getserialnumber");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("devicetype", devicetype ? devicetype : "");
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 void CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype)
 {
+    OS_FORWARD(m_database);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SendMeterCommand()");
     const bool bydevicetype = m_database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL);
     if (bydevicetype && (!devicetype || !devicetype[0]))
@@ -159,15 +163,15 @@ void CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDB
 EDEVSTS CDevDevice::GetCartridgeDetected()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetCartridgeDetected()");
-    DevCommand command("getcartridgedetected");
-    return command ? command.Send(this, m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "getcartridgedetected");
+    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::GetOcpButton(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetOcpButton()");
-    DevCommand command("getocpbutton");
-    return command ? command.Send(this, firmware, m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "getocpbutton");
+    return command ? command.Send(firmware, m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::GetConsumableMeters(char** text)
@@ -178,10 +182,10 @@ EDEVSTS CDevDevice::GetConsumableMeters(char** text)
         return DEV_STS_FAIL;
     }
     *text = nullptr;
-    DevCommand command("getconsumablemeters");
+    DevCommand command(this, "getconsumablemeters");
     if (!command)
         return DEV_STS_FAIL;
-    const char* const reply = command.Exchange(this, kDevFeeder);
+    const char* const reply = command.Exchange(kDevFeeder);
     if (!reply) {
         OsLogSerious("ScannerEntry failed...");
         return DEV_STS_FAIL;
@@ -201,11 +205,11 @@ EDEVSTS CDevDevice::GetConsumableMeters(char** text)
 
 EDEVSTS CDevDevice::SendText(const char* name, const char* inner, const char* text)
 {
-    DevCommand command(name, inner, strlen(text));
+    DevCommand command(this, name, inner, strlen(text));
     if (!command)
         return DEV_STS_FAIL;
     command->AddPassThrough(text);
-    return command.Send(this, kDevFeeder, m_database);
+    return command.Send(kDevFeeder, m_database);
 }
 
 EDEVSTS CDevDevice::SetConsumableMeter(const char* text)
@@ -243,11 +247,11 @@ EDEVSTS CDevDevice::SetOcpButtons(EDBID_FIRMWARE firmware, const char* text)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetOcpButtons()");
     const size_t length = text ? strlen(text) : 0;
-    DevCommand command("setocpbuttons", nullptr, length);
+    DevCommand command(this, "setocpbuttons", nullptr, length);
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("language", m_database->ConfigUseLanguage(true, firmware));
     if (length)
         command->AddPassThrough(text);
-    return command.Send(this, firmware, nullptr);
+    return command.Send(firmware, nullptr);
 }

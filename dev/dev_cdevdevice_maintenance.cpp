@@ -54,11 +54,12 @@ bool DevIsDiagnosticWithoutValue(const char* name)
 
 EDEVSTS CDevDevice::CalibrateBegin()
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateBegin()");
     const char* const type = DevCalibrationType(m_database, true);
     if (!type)
         return DEV_STS_FAIL;
-    DevCommand command("calibratebegin");
+    DevCommand command(this, "calibratebegin");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("calibrationtype", type);
@@ -66,34 +67,35 @@ EDEVSTS CDevDevice::CalibrateBegin()
                          DevBool(m_database->GetCurrentLongFromId(DB_ID_CALIBRATEKEEPIMAGE) == kDbTrue));
     if (m_database->Find(DB_ID_CALIBRATIONDIRECTORY))
         command->AddArgumentCheck("calibrationdirectory", m_database->GetCurrentStringFromId(DB_ID_CALIBRATIONDIRECTORY));
-    return command.Send(this, m_database->GetFirmware(), m_database);
+    return command.Send(m_database->GetFirmware(), m_database);
 }
 
 EDEVSTS CDevDevice::CalibrateRun()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateRun()");
-    DevCommand command("calibraterun");
-    return command ? command.Send(this, m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "calibraterun");
+    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::CalibrateReset()
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateReset()");
     const char* const type = DevCalibrationType(m_database, false);
     if (!type)
         return DEV_STS_FAIL;
-    DevCommand command("calibratereset");
+    DevCommand command(this, "calibratereset");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("calibrationtype", type);
-    return command.Send(this, m_database->GetFirmware(), m_database);
+    return command.Send(m_database->GetFirmware(), m_database);
 }
 
 EDEVSTS CDevDevice::CalibrateEnd()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateEnd()");
-    DevCommand command("calibrateend");
-    return command ? command.Send(this, m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "calibrateend");
+    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
 }
 
 // ---- Diagnostics ----
@@ -101,13 +103,13 @@ EDEVSTS CDevDevice::CalibrateEnd()
 EDEVSTS CDevDevice::DiagnosticBegin(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DiagnosticBegin()");
-    DevCommand command("diagnosticbegin");
+    DevCommand command(this, "diagnosticbegin");
     if (!command)
         return DEV_STS_FAIL;
     if (m_database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL))
         command->AddArgument("devicetype",
                              m_database->GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF ? "adf" : "flatbedviaadf");
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 // The caller holds the lock of the diagnostics, which covers the task too.
@@ -124,6 +126,7 @@ EDEVSTS CDevDevice::DiagnosticSend(EDBID_FIRMWARE firmware, const char* type, co
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     const std::lock_guard lock(m_diagnosticlock);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DiagnosticRun()");
     const DbLookup2* const lookup = m_database->LookupEdbid(id);
@@ -141,6 +144,7 @@ EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE firmware, EDBID id)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     const std::lock_guard lock(m_diagnosticlock);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DiagnosticRun()");
     CDbDatum* const datum = m_database->Find(id);
@@ -163,6 +167,7 @@ EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE firmware, EDBID id)
 
 EDEVSTS CDevDevice::DiagnosticRun(const char* name, const char* value, DeviceLog* log)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     const std::lock_guard lock(m_diagnosticlock);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DiagnosticRun()");
     const EDBID_FIRMWARE firmware = m_database->GetFirmware();
@@ -209,14 +214,14 @@ const char* CDevDevice::DiagnosticRunUnsupported(DeviceLog* log)
 EDEVSTS CDevDevice::DiagnosticEnd(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DiagnosticEnd()");
-    DevCommand command("diagnosticend");
+    DevCommand command(this, "diagnosticend");
     if (!command)
         return DEV_STS_FAIL;
     constexpr int kWorthShowing = 2000;
     const int duration = m_database->ConfigGetNumber("diagendtime", DB_CONFIGTARGET_MODEL);
     if (duration > kWorthShowing)
         MessageProc(DEV_DLG_DIAGNOSTIC, DEV_MSG_PROGRESS, nullptr, duration);
-    const char* const reply = command.Exchange(this, firmware);
+    const char* const reply = command.Exchange(firmware);
     if (duration > kWorthShowing)
         MessageProc(DEV_DLG_DIAGNOSTIC, DEV_MSG_DONE, nullptr, 0);
     return Dispatch(reply, m_database, false, firmware);
@@ -227,33 +232,34 @@ EDEVSTS CDevDevice::DiagnosticEnd(EDBID_FIRMWARE firmware)
 EDEVSTS CDevDevice::DownloadBegin(EDBID_FIRMWARE firmware, char* file, unsigned int size)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DownloadBegin()");
-    DevCommand command("downloadbegin", "datafile");
+    DevCommand command(this, "downloadbegin", "datafile");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgumentCheck("filename", file);
     command->AddArgument("datasize", size);
     command->AddArgument("dataoffset", 0);
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::DownloadRun(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DownloadRun()");
-    DevCommand command("downloadrun");
-    return command ? command.Send(this, firmware, m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "downloadrun");
+    return command ? command.Send(firmware, m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::DownloadEnd(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::DownloadEnd()");
-    DevCommand command("downloadend");
-    return command ? command.Send(this, firmware, m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "downloadend");
+    return command ? command.Send(firmware, m_database) : DEV_STS_FAIL;
 }
 
 // ---- Logs ----
 
 EDEVSTS CDevDevice::GetLog(DeviceLog* log)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetLog()");
     CDbDatum* const datum = m_database->Find(DB_ID_LOG);
     const DbLookup2* const lookup = datum ? m_database->LookupGet(datum) : nullptr;
@@ -266,7 +272,7 @@ EDEVSTS CDevDevice::GetLog(DeviceLog* log)
         OsLogError("Unable to find the lookup for logtype...");
         return DEV_STS_FAIL;
     }
-    DevCommand command("getlog");
+    DevCommand command(this, "getlog");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("language", m_database->ConfigUseLanguage(true, log->firmware));
@@ -276,29 +282,29 @@ EDEVSTS CDevDevice::GetLog(DeviceLog* log)
     command->AddArgument("keeplog", 1);
     command->AddArgument("pfscannerlogs", log->scannerlogs);
     command->AddArgument("mode", "getlog");
-    return command.Send(this, log->firmware, log);
+    return command.Send(log->firmware, log);
 }
 
 EDEVSTS CDevDevice::GetDebugLog(DeviceLog* log)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetDebugLog()");
-    DevCommand command("getdebuglog");
-    return command ? command.Send(this, m_database->GetFirmware(), log) : DEV_STS_FAIL;
+    DevCommand command(this, "getdebuglog");
+    return command ? command.Send(m_database->GetFirmware(), log) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::ClearLog(const char* logtype)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::ClearLog(%s)", logtype ? logtype : "");
-    DevCommand command("clearlog");
+    DevCommand command(this, "clearlog");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgumentCheck("logtype", logtype ? logtype : "");
-    return command.Send(this, m_database->GetFirmware(), m_database);
+    return command.Send(m_database->GetFirmware(), m_database);
 }
 
 EDEVSTS CDevDevice::EolReset(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::EolReset()");
-    DevCommand command("eolreset");
-    return command ? command.Send(this, firmware, nullptr) : DEV_STS_FAIL;
+    DevCommand command(this, "eolreset");
+    return command ? command.Send(firmware, nullptr) : DEV_STS_FAIL;
 }

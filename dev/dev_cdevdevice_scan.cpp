@@ -16,11 +16,13 @@
 
 int CDevDevice::GetLampWarmupTimeout()
 {
+    OS_FORWARD(m_database, -1000);
     return m_database->ConfigGetNumber("lampwarmuptime", DB_CONFIGTARGET_MODEL) * 1000;
 }
 
 EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE firmware, bool setupscan)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetupBegin()");
     const DbLookup2* const lookup = m_database->LookupEdbid(DB_ID_PAPERSOURCE);
     if (!lookup) {
@@ -32,37 +34,38 @@ EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE firmware, bool setupscan)
         OsLogSerious("pdblookupenum is NULL");
         return DEV_STS_FAIL;
     }
-    DevCommand command("setupbegin");
+    DevCommand command(this, "setupbegin");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("setupscan", DevBool(setupscan));
     command->AddArgument("previewmode", DevBool(m_database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue));
     command->AddArgument("papersource", source->lexicon);
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::SetupEnd(EDBID_FIRMWARE firmware, bool cancel)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetupEnd()");
-    DevCommand command("setupend");
+    DevCommand command(this, "setupend");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("cancel", DevBool(cancel));
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE firmware, int imagebuffercount, bool notificationonly)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::ScanBegin()");
     const char* const relay = m_database->GetData(true);
-    DevCommand command("scanbegin", nullptr, relay ? strlen(relay) : 0);
+    DevCommand command(this, "scanbegin", nullptr, relay ? strlen(relay) : 0);
     if (!command)
         return DEV_STS_FAIL;
     // The scanner tells when paper comes; what it answers doesn't matter.
     if (notificationonly) {
         command->AddArgument("imagebuffercount", 1);
         command->AddArgument("notificationonly", "true");
-        command.Exchange(this, firmware);
+        command.Exchange(firmware);
         m_scanning = true;
         m_scanstopped = false;
         return DEV_STS_SUCCESS;
@@ -70,7 +73,7 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE firmware, int imagebuffercount, boo
     command->AddArgument("imagebuffercount", imagebuffercount);
     if (relay && relay[0])
         command->AddPassThrough(relay);
-    const EDEVSTS status = command.Send(this, firmware, m_database);
+    const EDEVSTS status = command.Send(firmware, m_database);
     if (status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP) {
         m_scanning = true;
         m_scanstopped = false;
@@ -82,12 +85,13 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE firmware, int imagebuffercount, boo
 EDEVSTS CDevDevice::ScanRequestStop(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::ScanRequestStop()");
-    DevCommand command("scanrequeststop");
-    return command ? command.Send(this, firmware, m_database) : DEV_STS_FAIL;
+    DevCommand command(this, "scanrequeststop");
+    return command ? command.Send(firmware, m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE firmware, bool force, bool ignorereply)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::ScanEnd()");
     if (firmware == kDevBothModules) {
         firmware = DB_ID_FIRMWARE_ENUM_ADF;
@@ -101,10 +105,10 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE firmware, bool force, bool ignorerepl
         m_scanbegun = false;
         m_database->SetData(nullptr, false);
     }
-    DevCommand command("scanend");
+    DevCommand command(this, "scanend");
     if (!command)
         return DEV_STS_FAIL;
-    const char* const reply = command.Exchange(this, firmware);
+    const char* const reply = command.Exchange(firmware);
     if (ignorereply)
         return DEV_STS_SUCCESS;
     UnpackScannerTrace();
@@ -161,6 +165,7 @@ EDEVSTS CDevDevice::ImageEnd(EDBID_FIRMWARE firmware, unsigned char* image)
 
 int CDevDevice::IsFeederLoaded()
 {
+    OS_FORWARD(m_database, DB_ID_FEEDERLOADED_ENUM_TRUE);
     constexpr int kPaper = DB_ID_FEEDERLOADED_ENUM_TRUE;
     constexpr int kNone = DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (!m_database->ConfigExists("paperdetectable", DB_CONFIGTARGET_MODEL)) {

@@ -128,7 +128,7 @@ void CDevDevice::InterfaceClose(EDBID_FIRMWARE firmware)
 EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firmware, DevCallback opencomplete, void* user)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SessionBegin()");
-    DevCommand command("sessionbegin");
+    DevCommand command(this, "sessionbegin");
     if (!command)
         return DEV_STS_FAIL;
     m_messageproc = messageproc;
@@ -151,7 +151,7 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
         command->FinalizeCommand("resource");
     }
 
-    const EDEVSTS status = command.Send(this, firmware, m_database);
+    const EDEVSTS status = command.Send(firmware, m_database);
     switch (status) {
     case DEV_STS_SUCCESS: m_sessionbegun[firmware] = true; return CompleteOpen(false, firmware);
     case DEV_STS_NOTCOMPLETE: m_sessionbegun[firmware] = true; return status;
@@ -164,6 +164,7 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
 // What the session needs to know before its first setting can be read.
 EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
 {
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebug("CompleteOpen: %p %d %d", static_cast<void*>(this), callback, firmware);
     if (firmware == kDevAdf && m_database->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL)) {
         constexpr unsigned kPatience = 10000;
@@ -187,10 +188,10 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
         EOSLOGFLAG level;
     } kQuestions[] = {{"getversionuser", OS_LOG_SERIOUS}, {"querysupport", OS_LOG_ERROR}};
     for (const auto& question : kQuestions) {
-        DevCommand command(question.name);
+        DevCommand command(this, question.name);
         if (!command)
             return DEV_STS_FAIL;
-        if (const EDEVSTS status = command.Send(this, slot, m_database); status != DEV_STS_SUCCESS) {
+        if (const EDEVSTS status = command.Send(slot, m_database); status != DEV_STS_SUCCESS) {
             OsLogAt(question.level, "CompleteOpen: exiting, Report status failed from <%s>...", question.name);
             return status;
         }
@@ -235,32 +236,33 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE firmware, CDevData* data)
         if (!DevIncludes(firmware, slot) || !m_sessionbegun[slot])
             continue;
         m_sessionbegun[slot] = false;
-        if (DevCommand command("sessionend"); command)
-            command.Exchange(this, slot);
+        if (DevCommand command(this, "sessionend"); command)
+            command.Exchange(slot);
     }
 }
 
 void CDevDevice::SessionBounce()
 {
+    OS_FORWARD(m_database);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SessionBounce()");
     CDbDatum* const datum = m_database->Find(DB_ID_FIRMWARE);
     if (!datum || !m_database->EnumHasCurrentItem(datum, kDevAdf))
         return;
     m_database->SetCurrentLongFromId(DB_ID_FIRMWARE, kDevAdf, false);
-    if (DevCommand command("sessionbounce"); command)
-        command.Exchange(this, kDevAdf);
+    if (DevCommand command(this, "sessionbounce"); command)
+        command.Exchange(kDevAdf);
 }
 
 EDEVSTS CDevDevice::NotifyDeviceStatusDeviceOnline(EDBID_FIRMWARE firmware, bool online)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::NotifyDeviceStatusDeviceOnline(%d)", online);
-    DevCommand command("notifydevicestatus");
+    DevCommand command(this, "notifydevicestatus");
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("deviceonline", DevBool(online));
     if (firmware == kDevAdf && m_database->ConfigExists("devicefilename", DB_CONFIGTARGET_MODEL))
         command->AddArgumentSafe("devicefilename", DevConfigText(m_database, "devicefilename"));
-    return command.Send(this, firmware, m_database);
+    return command.Send(firmware, m_database);
 }
 
 // ---- Locks ----
@@ -268,7 +270,7 @@ EDEVSTS CDevDevice::NotifyDeviceStatusDeviceOnline(EDBID_FIRMWARE firmware, bool
 EDEVSTS CDevDevice::ResourceBegin(bool keeplocked)
 {
     OsLogDebug("ResourceBegin...");
-    DevCommand command("resourcebegin");
+    DevCommand command(this, "resourcebegin");
     if (!command)
         return DEV_STS_FAIL;
     if (keeplocked)
@@ -282,7 +284,7 @@ EDEVSTS CDevDevice::ResourceBegin(bool keeplocked)
         if (status != DEV_STS_SUCCESS) {
             if (IsLoaded(kDevAdf)) {
                 command.Restart("resourceend");
-                command.Exchange(this, kDevAdf);
+                command.Exchange(kDevAdf);
             }
             return status;
         }
@@ -298,8 +300,8 @@ void CDevDevice::ResourceEnd()
         return;
     for (const EDBID_FIRMWARE slot : {kDevFlatbed, kDevAdf})
         if (IsLoaded(slot))
-            if (DevCommand command("resourceend"); command)
-                command.Exchange(this, slot);
+            if (DevCommand command(this, "resourceend"); command)
+                command.Exchange(slot);
 }
 
 void CDevDevice::SetAllowResourceLock(bool allow)

@@ -88,6 +88,19 @@ TEST_F(ModuleHost, RefusesWhatIsNoModule)
     EXPECT_EQ(m_host.GetFirmware(), 1);
 }
 
+TEST_F(ModuleHost, OfNothingReachesNoModule)
+{
+    CDevDevice host(nullptr, nullptr);
+    EXPECT_EQ(host.Load(kAdf, false), DEV_STS_FAIL);
+    EXPECT_EQ(host.InterfaceOpen(kAdf, false), DEV_STS_FAIL);
+    EXPECT_EQ(host.SessionBegin(nullptr, kAdf, nullptr, nullptr), DEV_STS_FAIL);
+    EXPECT_EQ(host.SetupBegin(kAdf, true), DEV_STS_FAIL);
+    EXPECT_EQ(host.SetConfig(kAdf, DB_ID_ENERGYSTAR), DEV_STS_FAIL);
+    EXPECT_EQ(host.CalibrateRun(), DEV_STS_FAIL);
+    EXPECT_EQ(host.ImageEnd(kAdf, "x"), DEV_STS_FAIL);
+    host.Unload(kDevBothModules, nullptr);
+}
+
 TEST_F(ModuleHost, LocksBothModulesOrNone)
 {
     m_module.SetScript("answer flatbed.resourcelock busy\nanswer flatbed.resourcebegin notowner");
