@@ -5,7 +5,7 @@
 const char* g_szOsXml =
     "<arguments>\n"
     "\t<uniquename>device</uniquename>\n"
-    "\t<entity>dll</entity>\n"
+    "\t<entity>utility</entity>\n"
     "\t<loglevel>0</loglevel>\n"
     "\t<version>\n"
     "\t\t<major>1</major>\n"

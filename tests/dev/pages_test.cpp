@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <thread>
@@ -28,7 +29,11 @@ struct Page {
 
 class Pages : public testing::Test {
 protected:
-    Pages() { m_installation.AddModel(); }
+    Pages()
+    {
+        m_installation.AddModel();
+        unsetenv("ZOR_SIMSCRIPT");
+    }
     ~Pages() override { Send("interfaceclose"); }
 
     static Page Send(const std::string& command, const std::string& arguments = "")
@@ -93,6 +98,11 @@ struct PageCase {
     size_t size;         // of the first image; 0: compressed
     const char* begins;  // its first bytes
 };
+
+void PrintTo(const PageCase& page, std::ostream* out)
+{
+    *out << page.settings;
+}
 
 class PagesFollow : public Pages, public testing::WithParamInterface<PageCase> {};
 
