@@ -120,6 +120,15 @@ TEST_F(Scan, DeliversEachImageInOrderAndEndsItOnce)
     }
 }
 
+TEST_F(Scan, FeedsOnByItselfWhenAskedTo)
+{
+    setenv("ZOR_FORCEAUTOSCAN", "1", 1);
+    Open();
+    EXPECT_EQ(Run("sheets 4\n"), "front1 rear1 front2 rear2 front3 rear3 front4 rear4 endofoutput");
+    EXPECT_NE(OsTestInstallation::Read(Script() + ".log").find("<imagebuffercount>6<"), std::string::npos);
+    EXPECT_EQ(ImageEnds().size(), 8u);
+}
+
 TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
 {
     Open("answer scanbegin calibrationrequired 1\n");
