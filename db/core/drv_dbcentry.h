@@ -57,7 +57,7 @@ private:
     const Symbol* LookupInTable(const SymbolTable& table, std::string_view text) const;
     const Symbol* Find(std::string_view name) const;
     int32_t LookupString(const char* name) const;
-    int32_t Resolve(const char* name, const char* complaint, bool log) const;
+    int32_t Resolve(const char* name, const char* complaint, const char* logged = nullptr) const;
 
     // Sources and their includes
     EOSSTS OpenSource(const std::string& path, bool main);

@@ -89,14 +89,14 @@ EOSSTS CDez::DbEnterContainer(OsXmlCallback* callback)
         OsLogError("Missing id property in container...");
         return OS_STS_FAIL;
     }
-    m_container.id = Resolve(symbol, "edbid", false);
+    m_container.id = Resolve(symbol, "edbid");
     if (callback->posxml->NodeGetProperty("type", symbol, sizeof(symbol)) != OS_STS_SUCCESS) {
         OsLogError("Missing type property in container...");
         return OS_STS_FAIL;
     }
-    m_container.datatype = Resolve(symbol, "edbdatatype", false);
+    m_container.datatype = Resolve(symbol, "edbdatatype");
     if (callback->posxml->NodeGetProperty("device", symbol, sizeof(symbol)) == OS_STS_SUCCESS)
-        m_container.devicedata = Resolve(symbol, "edbdevicedata", false);
+        m_container.devicedata = Resolve(symbol, "edbdevicedata");
     return OS_STS_SUCCESS;
 }
 
@@ -109,7 +109,7 @@ EOSSTS CDez::DbEnterBin(OsXmlCallback* callback)
     }
     const Symbol* const bin = Find(symbol);
     if (!bin) {
-        Resolve(symbol, "edbbin", false);
+        Resolve(symbol, "edbbin");
         return OS_STS_SUCCESS;
     }
     if (bin->value < 0 || bin->value >= kDezMostBins) {
@@ -122,27 +122,27 @@ EOSSTS CDez::DbEnterBin(OsXmlCallback* callback)
 
 EOSSTS CDez::DbEnterAccess(OsXmlCallback* callback)
 {
-    CurrentBin().access = Resolve(callback->szContent, "edbaccess", true);
+    CurrentBin().access = Resolve(callback->szContent, "edbaccess", "access");
     return OS_STS_SUCCESS;
 }
 
 EOSSTS CDez::DbEnterDefault(OsXmlCallback* callback)
 {
-    CurrentBin().defaultenum = Resolve(callback->szContent, "default value", true);
+    CurrentBin().defaultenum = Resolve(callback->szContent, "default value", "default value");
     return OS_STS_SUCCESS;
 }
 
 EOSSTS CDez::DbEnterDefaultenum(OsXmlCallback* callback)
 {
     ++m_values;
-    CurrentBin().defaultlist.push_back(Resolve(callback->szContent, "enumeration", true));
+    CurrentBin().defaultlist.push_back(Resolve(callback->szContent, "enumeration", "enumeration"));
     return OS_STS_SUCCESS;
 }
 
 EOSSTS CDez::DbEnterCurrentenum(OsXmlCallback* callback)
 {
     ++m_values;
-    CurrentBin().currentlist.push_back(Resolve(callback->szContent, "enumeration", false));
+    CurrentBin().currentlist.push_back(Resolve(callback->szContent, "enumeration"));
     return OS_STS_SUCCESS;
 }
 

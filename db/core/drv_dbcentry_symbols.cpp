@@ -165,12 +165,12 @@ int32_t CDez::LookupString(const char* name) const
 }
 
 // The value of a symbol that a source names. One that the headers lack counts as 0; the build watches for the line.
-int32_t CDez::Resolve(const char* name, const char* complaint, bool log) const
+int32_t CDez::Resolve(const char* name, const char* complaint, const char* logged) const
 {
     if (const Symbol* const symbol = Find(name))
         return symbol->value;
     std::printf("\r\nUnrecognized %s: %s", complaint, name);
-    if (log)
-        OsLogSerious("Unrecognized %s: %s", complaint, name);
+    if (logged)
+        OsLogSerious("Unrecognized %s: %s", logged, name);
     return 0;
 }
