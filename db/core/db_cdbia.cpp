@@ -532,7 +532,7 @@ EDBSTS CDbIaImpl::ValidateField(CDbDatum* datum, const char* text)
         }
     }
     const char level = value.empty() ? '\0' : value[0];
-    const bool takeslevel2 = level == '\0' && others['3'] && datum->GetPreviousString()[0] == '2';
+    const bool takeslevel2 = level == '\0' && others['3'] && datum->GetCurrentStringNoCallback()[0] == '2';
     if ((level == '3' && !others['2']) || takeslevel2) {
         OsLogError("To have a level 3 there must be a level 2");
         return Refuse("E_MUSTHAVE3");

@@ -35,6 +35,8 @@ TEST(IndexingRules, FollowTheImageAddress)
          {"indexingformat=imageaddress", "batchcount=1"}},
         {"a level needs its field", "everything", {"batchcountenabled=true", "iatemplate=5", "batchlevel!level3", "iatemplate=4", "batchlevel=level3"},
          {"batchlevel=level3"}},
+        {"which stays while a higher level counts on it", "everything", {"iatemplate=1", "iatemplatec!", "iatemplateb=", "iatemplatec="},
+         {"iatemplate=custom", "iastarting="}},
         {"and goes with it", "everything", {"iatemplate=4", "batchcountenabled=true", "batchlevel=level3", "iatemplate=5"}, {"batchlevel=level1"}},
         {"printed fields choose it", "everything", {"printerwritesequencestring=A"}, {"indexingformat=imageaddress"}},
         {"printed counters don't", "everything", {"printerwritesequencestring=1"}, {"indexingformat=none"}},
