@@ -295,12 +295,16 @@ EDBSTS SettingsSender::SendSorting()
         m_task->FinalizeTask(false, false);
         OsFree(rules);
         const char* const name = sorter->GetFeatureName(feature);
+        if (m_task->IsError(true)) {
+            OsLogError("<%s> doesn't fit the task...", name);
+            return DB_STS_FAIL;
+        }
         const EOSSTS status = m_scanner ? m_scanner(m_user) : OS_STS_SUCCESS;
         if (status == OS_STS_OFFLINE) {
             OsLogError("<%s> for Device DLL failed...offline", name);
             return kStatusOffline;
         }
-        if (status != OS_STS_SUCCESS || m_task->IsError(true)) {
+        if (status != OS_STS_SUCCESS) {
             OsLogError("<%s> for Device DLL failed...%d", name, status);
             return DB_STS_FAIL;
         }
