@@ -150,7 +150,13 @@ constexpr const char* kModelBins[] = {nullptr,
 
 void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::string& text)
 {
-    if (kind == "string") {
+    // Numbers and texts share their place in a setting.
+    const EDBDATATYPE type = kind == "string" ? DB_DATATYPE_STRING : DB_DATATYPE_LONG;
+    if (datum->GetDataType() != type) {
+        OsLogError("%d is not a %s...", datum->GetId(), type == DB_DATATYPE_STRING ? "DB_DATATYPE_STRING" : "DB_DATATYPE_LONG");
+        return;
+    }
+    if (type == DB_DATATYPE_STRING) {
         datum->SetDefaultString(text.c_str());
         datum->SetCurrentStringSimple(text.c_str());
         return;
@@ -166,10 +172,7 @@ void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::stri
             return;
         value = entry->value;
     }
-    if (datum->GetDataType() == DB_DATATYPE_LONG)
-        datum->SetOwnDefaultLong(value);
-    else
-        OsLogError("%d is not a DB_DATATYPE_LONG...", datum->GetId());
+    datum->SetOwnDefaultLong(value);
     datum->SetCurrentLongSimple(value);
 }
 
