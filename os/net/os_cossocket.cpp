@@ -16,6 +16,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/net/os_cossocketimpl.h"
@@ -205,10 +206,22 @@ EOSSTS COsSocket::Accept(unsigned a_uTimeout, COsThread* a_posthread, COsSync* a
     }
     SocketIgnoreSigpipe();
 
+    // A peer that ends before it connects isn't waited for.
+    constexpr int kPeerSliceMs = 100;
+    const bool watches = a_posthread && a_posthread->SpawnGetProcessId() != 0;
     const SocketDeadline deadline(a_uTimeout ? static_cast<int>(std::min<unsigned>(a_uTimeout, INT_MAX)) : -1);
     int connected = -1;
     while (connected < 0) {
-        const EOSSTS waited = socket.Select(POLLIN, nullptr, deadline.Left(), true);
+        const bool ended = watches && !a_posthread->SpawnIsRunning();
+        const int left = deadline.Left();
+        const bool slice = watches && (left < 0 || left > kPeerSliceMs);
+        const EOSSTS waited = socket.Select(POLLIN, nullptr, ended ? 0 : slice ? kPeerSliceMs : left, !slice);
+        if (waited == OS_STS_TIMEOUT && ended) {
+            OsLogDebug("The remote process has died...");
+            return OS_STS_PROCESSEXITED;
+        }
+        if (waited == OS_STS_TIMEOUT && slice)
+            continue;
         if (waited == OS_STS_TIMEOUT) {
             OsLogError("Select timeout on %u %d...", a_uTimeout, socket.m_u16Port);
             return waited;
