@@ -160,8 +160,9 @@ void CDevImageEnd::ClearLists()
 void CDevImageEnd::RegisterEventsPushed(COsSync* first, COsSync* second, bool clear)
 {
     const std::lock_guard lock(m_lock);
-    if (clear || first)
+    const bool both = clear && !first && !second;
+    if (both || first)
         m_first = clear ? nullptr : first;
-    if (clear || second)
+    if (both || second)
         m_second = clear ? nullptr : second;
 }

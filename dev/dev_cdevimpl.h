@@ -90,10 +90,10 @@ struct DevBlankPage {
 
 // Where an image stands in the session. One set counts what the scanner delivers, one what image processing does.
 struct DevCounters {
-    int image = 1;      // number of the next image
-    int page = 1;
-    int pageimage = 1;  // number of the next image of its page
-    int pageside = 0;
+    std::atomic<int> image{1};      // number of the next image
+    std::atomic<int> page{1};
+    std::atomic<int> pageimage{1};  // number of the next image of its page
+    std::atomic<int> pageside{0};
 };
 
 struct DevStatistics {
@@ -121,7 +121,7 @@ struct DevScan {
     std::atomic<bool> finalqueued{false};          // the scan thread has queued its last status
     std::atomic<bool> stoprequested{false};
     std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
-    CDevPrimary* primary = nullptr;
+    CDevPrimary* primary = nullptr;                // made by the scan thread
     CDevSecondary* secondary = nullptr;
 
     // Chosen by the scan begin
@@ -130,6 +130,7 @@ struct DevScan {
     int useendofsheet = 0;
     bool lookahead = false;                        // the scanner marks the last image of a sheet; does the flatbed?
     bool lookaheadflatbed = false;
+    bool preview = false;
     bool togglepatch = false;
     bool paperondemand = false;
     std::atomic<bool> paperondemandwait{false};

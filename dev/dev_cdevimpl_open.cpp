@@ -169,7 +169,7 @@ EDEVSTS CDevImpl::ConfigureDevZiriv(EDBID_FIRMWARE firmware)
     }
     const bool adf = firmware == kOpenAdf;
     EDEVSTS status = UseZiriv(DEV_ZIRIV_PROCESSING, firmware)->CheckForZirivInterfaceOpen();
-    if (status == DEV_STS_SUCCESS && adf)
+    if (status == DEV_STS_SUCCESS)
         status = UseZiriv(DEV_ZIRIV_DRVLET, firmware)->CheckForZirivInterfaceOpen();
     if (status != DEV_STS_SUCCESS) {
         OsLogError("CheckForZirivInterfaceOpen failed...%d", status);

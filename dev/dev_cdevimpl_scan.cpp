@@ -9,6 +9,7 @@
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl_scan.h"
+#include "dev/dev_cdevworker.h"
 #include "dev/dev_cimgqueue.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
@@ -19,9 +20,23 @@ constexpr int kScanPollMs = 10;
 constexpr int kScanStartMs = 5000;
 constexpr int kScanEndStartMs = 1000;
 constexpr int kScanEndMs = 3000;
+constexpr int kScanEndSlowMs = 10000;  // more for image processing that is busy with a large image
 
 // One end of a scan at a time, whichever device it is. Held for seconds, so it sleeps.
 std::mutex s_scanEnd;
+
+// As a rule it waits for its workers, and they for a partner that doesn't answer.
+void ScanBreakThread(CDevImpl& devimpl, COsThread* thread)
+{
+    if (thread->ThreadWait(kScanEndSlowMs) == OS_STS_SUCCESS)
+        return;
+    const DevImplPod& pod = *devimpl.m_pod;
+    const EDBID_FIRMWARE firmware = pod.firmwarecurrent;
+    for (CDevZiriv* const host : {pod.ziriv[firmware], pod.zirivdrvlet[firmware]})
+        if (host)
+            host->GiveUp();
+    thread->Stop(false, kScanEndMs);
+}
 
 // Whether there was one.
 bool ScanEndThread(CDevImpl& devimpl)
@@ -41,10 +56,15 @@ bool ScanEndThread(CDevImpl& devimpl)
         scan.stopstatus = DEV_STS_CANCEL;
         thread->SetCommand(OS_THREADCMD_HALT, true);
         event->SimpleEventSet();
-        if (thread->ThreadWait(kScanEndMs) != OS_STS_SUCCESS)
+        if (thread->ThreadWait(kScanEndMs) != OS_STS_SUCCESS) {
             OsLogError("scan thread won't die, exiting anyways...");
+            ScanBreakThread(devimpl, thread);
+        }
     }
     const bool scanned = thread != nullptr;
+    // They look at the thread, so they go first.
+    OsDelete(scan.primary);
+    OsDelete(scan.secondary);
     OsDelete(thread);
     OsDelete(event);
     scan.threadstarted = false;
@@ -63,6 +83,12 @@ void ScanEndModules(CDevImpl& devimpl, bool scanned)
     }
     if (DevScanUsesZiriv(devimpl, "scanend"))
         devimpl.UseZiriv(DEV_ZIRIV_ACTIVE, firmware)->ScanEnd(scanned);
+    // When the scan has skipped image processing, that was the drvlet alone. The next scan decides anew.
+    CDevZiriv* const active = pod.zirivactive[firmware];
+    if (active && active->IsSkipImageProcessingZiriv()) {
+        active->ResetSkipImageProcessingZiriv();
+        active->ScanEnd(false);
+    }
 }
 
 // What the scan counted goes into the settings now: their rules run for it, and during a scan commands read them.

@@ -165,6 +165,7 @@ void ScanReadSettings(CDatabase* database, DevScan& scan)
     if (has("usedevicetypecommandset", DB_CONFIGTARGET_MODEL))
         scan.lookaheadflatbed = scan.lookahead;
 
+    scan.preview = DevScanIsPreview(database);
     const int togglepatch = DevScanValue(database, DB_ID_TOGGLEPATCH);
     scan.togglepatch = togglepatch >= DB_ID_TOGGLEPATCH_ENUM_BOTHSIDE && togglepatch <= DB_ID_TOGGLEPATCH_ENUM_SAMESIDE;
     // The setting's keywords are the reverse of its numbers.

@@ -110,7 +110,7 @@ DevScanRun::Next DevScanRun::Output()
             return withoutimage();
         return TakeSheetReport(false);
     case DEV_STS_ECDOCUSTOMLEARNFAIL:
-        m_primary->WaitTillWorkIsEmpty();
+        m_scan.primary->WaitTillWorkIsEmpty();
         return hasimage ? TakeSheetReport(!m_useraction) : withoutimage();
     case DEV_STS_ENDOFSHEET:
         return EndSheet();
@@ -158,7 +158,7 @@ DevScanRun::Next DevScanRun::TakeSheetReport(bool counts)
     const bool baffle = DevScanText(report, "imagetype") == "bafflebackground";
     m_baffle |= baffle;
     if (DevScanHas(report, "<reportimage>") && UsesZiriv()) {
-        m_primary->AddWork(m_result, report);
+        m_scan.primary->AddWork(m_result, report);
         return nullptr;
     }
     if (baffle) {
@@ -216,8 +216,8 @@ DevScanRun::Next DevScanRun::Deliver()
 // What the workers have is part of the sheet that ends.
 void DevScanRun::FinishWork()
 {
-    m_primary->WaitTillWorkIsEmpty();
-    m_secondary->WaitTillWorkIsEmpty();
+    m_scan.primary->WaitTillWorkIsEmpty();
+    m_scan.secondary->WaitTillWorkIsEmpty();
     m_imageend.SendAll(false);
 }
 

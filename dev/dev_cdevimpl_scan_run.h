@@ -3,7 +3,6 @@
 // dev_cdevimpl_scan_images.cpp what happens to the images in between.
 
 #include <cstring>
-#include <memory>
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
@@ -42,21 +41,13 @@ inline bool DevScanHas(const char* report, const char* text)
     return strstr(report, text) != nullptr;
 }
 
-struct DevScanDelete {
-    template <class T>
-    void operator()(T* object) const
-    {
-        OsPlace{"dev_cdevimpl_scan", __LINE__}.Delete(object);
-    }
-};
-
 // One run of the thread. The steps answer how the scan ended, or null when it goes on.
 class DevScanRun {
 public:
     DevScanRun(CDevImpl& devimpl, COsThread* thread, COsSync* event)
         : m_devimpl(devimpl), m_pod(*devimpl.m_pod), m_scan(m_pod.scan), m_database(*m_pod.database),
           m_module(*m_pod.devdevice), m_queue(*m_pod.imgqueue), m_imageend(*m_pod.devimageend), m_thread(thread),
-          m_event(event), m_firmware(m_pod.firmwarecurrent), m_preview(DevScanIsPreview(&m_database))
+          m_event(event), m_firmware(m_pod.firmwarecurrent), m_preview(m_scan.preview)
     {
     }
 
@@ -113,8 +104,6 @@ private:
     EDBID_FIRMWARE m_firmware;
     bool m_preview;
 
-    std::unique_ptr<CDevSecondary, DevScanDelete> m_secondary;
-    std::unique_ptr<CDevPrimary, DevScanDelete> m_primary;  // uses the other one, so it goes first
     OsPtr<char> m_report;
     EDEVSTS m_result = DEV_STS_SUCCESS;
     bool m_begun = false;         // the module scans

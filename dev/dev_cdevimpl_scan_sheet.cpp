@@ -14,7 +14,7 @@ static constexpr uint32_t kSheetTaskBytes = 65536;
 
 bool CDevImpl::DiscardBlankImage(const char* report)
 {
-    if (DevScanIsPreview(m_pod->database))
+    if (m_pod->scan.preview)
         return false;
     const bool rear = DevScanText(report, "cameratype") == "rear";
     const bool bitonal = DevScanText(report, "imageformat") == "bw";

@@ -23,12 +23,12 @@ DevScanRun::Next DevScanRun::Scan()
         OsLogDebug("ScanThread: detected request to shutdown...");
         return &kDevEndNeverStarted;
     }
-    m_secondary.reset(OsNew<CDevSecondary>(m_firmware, &m_devimpl, m_thread, &m_module, &m_queue, &m_imageend,
-                                           m_devimpl.UseZiriv(DEV_ZIRIV_DRVLET, m_firmware)));
-    m_primary.reset(OsNew<CDevPrimary>(m_firmware, &m_devimpl, m_thread, &m_module, &m_queue, &m_imageend,
-                                       m_devimpl.UseZiriv(DEV_ZIRIV_ACTIVE, m_firmware), m_secondary.get()));
+    m_scan.secondary = OsNew<CDevSecondary>(m_firmware, &m_devimpl, m_thread, &m_module, &m_queue, &m_imageend,
+                                            m_devimpl.UseZiriv(DEV_ZIRIV_DRVLET, m_firmware));
+    m_scan.primary = OsNew<CDevPrimary>(m_firmware, &m_devimpl, m_thread, &m_module, &m_queue, &m_imageend,
+                                        m_devimpl.UseZiriv(DEV_ZIRIV_ACTIVE, m_firmware), m_scan.secondary);
     m_report = OsPtr<char>(OsAlloc(COsMem::ReportimageSize()));
-    if (!m_secondary || !m_primary || !m_report) {
+    if (!m_scan.secondary || !m_scan.primary || !m_report) {
         OsLogSerious("OsMemNew failed...");
         return &kDevEndBroken;
     }
@@ -97,7 +97,7 @@ DevScanRun::Next DevScanRun::BeginModule()
         return &kDevEndStepFailed;
     }
     if (UsesZiriv())
-        m_primary->Start();
+        m_scan.primary->Start();
     if (m_waitmessage)
         Message(DEV_MSG_CLEAR);
     m_waitmessage = false;
@@ -170,7 +170,7 @@ void DevScanRun::Finish(const DevScanEnding& ending)
     EDEVSTS recorded = Resolve(ending.recorded);
     if (m_begun)
         m_module.ScanRequestStop(m_firmware);
-    if (m_primary && m_secondary)
+    if (m_scan.primary && m_scan.secondary)
         FinishWork();
 
     // Without this entry the front end would wait for ever.
@@ -189,8 +189,8 @@ void DevScanRun::Finish(const DevScanEnding& ending)
     if (lost)
         m_devimpl.SetDriverEvent(DEV_EVENT_DEVICEOFFLINE, nullptr, kDevNoModule, nullptr);
 
-    m_primary.reset();
-    m_secondary.reset();
+    OsDelete(m_scan.primary);  // uses the other one, so it goes first
+    OsDelete(m_scan.secondary);
     m_devimpl.ProcessImageCleanup();
     Record(recorded);
     m_imageend.LeaveThread();

@@ -40,6 +40,8 @@ public:
     void Unload();
     void UnloadCleanup();
     bool CheckQuarn();
+    // From any thread: ends the call that waits for the partner's reply. The partner counts as gone then.
+    void GiveUp();
     const char* ZuvOrare(COsXmlTask* task, const char* text, bool forwardall, bool lock);
     char* UpdateTaskWithTaskreply(const char* task, const char* reply);  // released by the caller
     EDEVSTS GetFreeMemory(OsMemList* list);
@@ -67,5 +69,20 @@ public:
     EDEVSTS GetVersion(CDevZiriv* flatbedhost);
 
 private:
+    // Steps of the load
+    EDEVSTS LoadLibrary(const char* path);
+    EDEVSTS StartPartner(const DevZirivLoadHelperData& data);
+
+    // Steps of a call
+    const char* CallLibrary(const char* text);
+    const char* CallPartner(const char* text, bool forwardall);
+    bool Send(const char* text);
+    bool Receive(char* reply, size_t size, const char* text);
+    bool DropOwedReply();
+
+    // Steps of the commands
+    int Process(const char* reply, EDBID_FIRMWARE firmware, CDatabase* user, bool scanning = false);
+    bool IsAlive();  // logs when it isn't
+
     DevZirivPod* m_pod = nullptr;
 };

@@ -54,6 +54,14 @@ enum EDEVZIRIVCONFIG : int32_t {
     DEV_ZIRIVCONFIG_CHAINED = 3,  // image processing, then the drvlet
 };
 
+// Where the partner of such a host runs.
+enum EDEVZIRIVCALL : int32_t {
+    DEV_ZIRIVCALL_NONE = 0,
+    DEV_ZIRIVCALL_INPROCESS = 1,
+    DEV_ZIRIVCALL_QUARN = 2,     // in a process of its own
+    DEV_ZIRIVCALL_DEFAULT = 3,   // the same
+};
+
 enum EDEVWIAMODE : int32_t { DEV_WIAMODE_NONE = 0, DEV_WIAMODE_STI = 2 };
 
 // Which dialogue of the settings program a message belongs to.

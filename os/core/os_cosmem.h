@@ -83,7 +83,7 @@ struct OsMemSettings {
 
 struct OsMemList {
     int32_t count;
-    uint64_t size[1];  // of each free contiguous area
+    uint64_t size[16];  // of each free contiguous area
 };
 
 // The functions through which blocks pass to and from another module.
