@@ -1,6 +1,7 @@
 #define OS_UNIT "db_id_colortable"
 // The colour tables that a scanner applies to its images, each for a kind of document.
 
+#include "db/core/db_cdblookup.h"
 #include "db/items/tone/db_tone.h"
 #include "os/core/os_cosstring.h"
 
@@ -33,6 +34,7 @@ void LoadColorTables()
     COsString::SStrCpy(table->label, sizeof table->label, "(unknown)");
     table->number = kDefaultColorTable;
 
+    const DbLookupUnlock unlock;
     const DbLookup2* const lookup = db->LookupEdbid(DB_ID_COLORTABLE);
     for (const ColorTable& one : kColorTables) {
         ++table;
