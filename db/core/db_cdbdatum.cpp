@@ -710,8 +710,8 @@ EDBSTS CDbDatum::FixDefault()
 
 bool CDbDatum::IsWanted(EDBDEVICEDATA mask) const
 {
-    const int shared = GetDeviceData() & mask;
-    return (shared & 0x78) || (shared & 0x55);
+    const auto both = [&](int bits) { return (GetDeviceData() & bits) && (mask & bits); };
+    return both(0x78) || both(0x55);
 }
 
 // Texts that users choose may hold markup: they go as CDATA, in which "]]>" would end the section.

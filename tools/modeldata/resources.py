@@ -82,16 +82,19 @@ def of_test(catalogue):
     return {"VERSION": VERSIONS["driver"], "BRAND": brand(catalogue)}
 
 
-# What a setting's rule sends besides the setting itself.
-SENT_BY_RULES = ["adftimeoutfirstpage range", "snaptosizelist string", "autocolordetect string"]
+# What a setting's rule sends besides the setting itself or in its place.
+SENT_BY_RULES = ["adftimeoutfirstpage range", "snaptosizelist string", "autocolordetect string",
+                 "printerwritesequence1 string", "printerwritesequence2 string", "printerwritesequence3 string",
+                 "stampgraphicfilename string"]
 
 
 def scanner_settings(catalogue):
     """What every scanner of the family understands: a line with keyword, kind and values for each setting."""
     lines = list(SENT_BY_RULES)
+    told = {line.split()[0] for line in lines}
     for symbol, (device, bins) in catalogue.records(everything=False).items():
         capability = catalogue.by_symbol[symbol]
-        if device == "NONE" or not capability.keyword:
+        if device == "NONE" or not capability.keyword or capability.keyword in told:
             continue
         numbers = {number for b in bins for number in b.values}
         values = [value.keyword for value in capability.values if value.number in numbers]
