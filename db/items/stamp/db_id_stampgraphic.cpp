@@ -1,0 +1,8 @@
+#define OS_UNIT "db_id_stampgraphic"
+
+#include "db/items/stamp/db_stamp.h"
+
+EDBSTS CSTAMPGRAPHIC::FixDefault()
+{
+    return DbStampSupported(this);
+}

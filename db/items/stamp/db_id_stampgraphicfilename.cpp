@@ -1,0 +1,29 @@
+#define OS_UNIT "db_id_stampgraphicfilename"
+
+#include "db/core/db_cdbstamps.h"
+#include "db/core/db_lookup2.h"
+#include "db/items/stamp/db_stamp.h"
+
+EDBSTS CSTAMPGRAPHICFILENAME::FixDefault()
+{
+    DbStampSupported(this);
+    return GetAccess() != DB_ACCESS_UNDEFINED ? DbItems()->GetDbStamps()->BuildListFromFolderContents(this) : DB_STS_SUCCESS;
+}
+
+// Choosing a graphic is the moment to look whether files came or went.
+EDBSTS CSTAMPGRAPHICFILENAME::FixCurrent()
+{
+    constexpr int kFixedRecords = 2;
+    if (DbWasModified({DB_ID_STAMPGRAPHICFILENAME}) &&
+        DbItems()->GetDbStamps()->CountFolderContents() != GetLookup()->enumcount - kFixedRecords) {
+        FixAccess();
+        if (GetAccess() == DB_ACCESS_READWRITE)
+            FixDefault();
+    }
+    return DbStampAccessAfterChange(this, DB_ID_STAMPGRAPHIC);
+}
+
+EDBSTS CSTAMPGRAPHICFILENAME::FixAccess()
+{
+    return DbStampAccess(this, DB_ID_STAMPGRAPHIC);
+}

@@ -1,0 +1,8 @@
+#define OS_UNIT "db_id_stamppositionx"
+
+#include "db/items/stamp/db_stamp.h"
+
+EDBSTS CSTAMPPOSITIONX::FixDefault()
+{
+    return DbStampPositionDefault(this, "stamppositionx");
+}
