@@ -146,6 +146,16 @@ TEST_F(ModuleHost, IsOnlineWhenAllModulesAre)
     EXPECT_EQ(m_host.GetDeviceStatus(), 2);
 }
 
+TEST_F(ModuleHost, HearsOfAPulledCable)
+{
+    m_module.SetScript("after 10 disconnected\n");
+    Begin();
+    for (int i = 0; i < 5000 && m_host.GetDeviceStatus() != 3; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(m_host.GetDeviceStatus(), 3);
+    EXPECT_EQ(m_host.GetConfig(kAdf, DB_ID_ENERGYSTAR), DEV_STS_DISCONNECTED);
+}
+
 TEST_F(ModuleHost, EndsAScanThatBegan)
 {
     Begin();
