@@ -14,6 +14,17 @@ namespace {
 
 constexpr const char* kDropoutColors[] = {"Red", "Green", "Blue"};
 
+// A number, or one of the words that stand for some.
+int JpegQuality(const std::string& quality)
+{
+    constexpr std::pair<const char*, int> kWords[] = {{"draft", 40}, {"good", 50}, {"better", 80}, {"best", 90}, {"superior", 100}};
+    for (const auto& [word, number] : kWords)
+        if (quality == word)
+            return number;
+    const int number = atoi(quality.c_str());
+    return number > 0 ? number : 75;
+}
+
 }  // namespace
 
 // Every task that a driver of the family sends.
@@ -383,6 +394,7 @@ std::string Scanner::WindowAdd(const Element& command, std::string& reports)
     window.view.invert = command.Get("invertcolor") == "true";
     if (const std::string& compression = command.Get("compressionmode"); !compression.empty())
         window.compression = compression;
+    window.quality = JpegQuality(command.Get("compressionjpegquality"));
     const bool bitonal = window.view.format == "bw";
     if (window.view.resolution <= 0 || window.view.format.empty() || window.compression == (bitonal ? "jpeg" : "group4")) {
         OsLogError("this window can't be scanned...<%s>", window.id.c_str());
