@@ -244,11 +244,15 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
     if (!sameside && !ConfigExists("duplex", DB_CONFIGTARGET_MODEL))
         return;
 
+    // Which sides are scanned is a choice of its own.
+    const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
+    const bool cameras = !sameside && input != kInputFront && input != kInputRear;
+
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
     const auto copy = [&](int id) {
         const CDbDatum* const machine = settings[id][DB_BIN_MACHINE];
         if ((machine && machine->GetAccess() != DB_ACCESS_UNDEFINED) || id == DB_ID_PIXELFLAVOR ||
-            (id == DB_ID_CAMERAENABLE && sameside))
+            (id == DB_ID_CAMERAENABLE && !cameras))
             return;
         CDbDatum* const from = settings[id][source];
         CDbDatum* const to = settings[id][destination];

@@ -91,6 +91,14 @@ TEST_F(Pages, DifferBySideAndSheet)
     }
 }
 
+TEST_F(Pages, ShowTheChosenSideOnly)
+{
+    const std::vector<Page> pages = Scan("inputdocument=onesidedrear imageresolutionx=100_dpi sheetcount=2");
+    ASSERT_EQ(pages.size(), 2u);
+    for (const Page& page : pages)
+        EXPECT_EQ(page.Get("cameratype"), "rear");
+}
+
 struct PageCase {
     const char* name;
     const char* settings;
