@@ -19,6 +19,7 @@ TEST(PrinterRules, PrintOnSheetOrImage)
         {"formats that an older imprinter knows", "everything -printerdateformat -printertimeformat", {},
          {"printerdateformat{mmddyyyy ddmmyyyy yyyymmdd ddd yyyyddd}", "printertimeformat@0"}},
         {"the place lies on the sheet", "everything", {"printerenabled=true", "printerposition=12000", "sheetheight=6000"}, {"printerposition=6000", "printerposition[0..6000]"}},
+        {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..40800]"}},
     });
 }
 
