@@ -76,7 +76,7 @@ void ScanEndModules(CDevImpl& devimpl, bool scanned)
     const DevImplPod& pod = *devimpl.m_pod;
     CDevDevice* const devdevice = pod.devdevice;
     const EDBID_FIRMWARE firmware = pod.firmwarecurrent;
-    if (devdevice) {
+    if (devdevice && devdevice->GetFirmware() != kDevNoModule) {
         if (const EDBID_FIRMWARE other = DevScanModuleToNotify(pod.database, firmware); other != kDevNoModule)
             devdevice->ScanEnd(other, true, false);
         devdevice->ScanEnd(firmware, scanned, false);

@@ -113,6 +113,8 @@ TEST_F(Session, ChangesSettings)
         {"<get><id>nosuchsetting</id></get>", "notavailable"},
         {"<set><id>imageformat</id><windowtag>rearcolor_00</windowtag><value>rgb_24</value></set>", "success"},
         {"<set><id>imageformat</id><windowtag>nowhere</windowtag><value>rgb_24</value></set>", "notavailable"},
+        {Set("printerwritesequencemessage1", "no printing, no text"), "notavailable"},
+        {"<setmany><id>imageformat</id><value>rgb_24</value><id>imageresolutionx</id></setmany>", "fail"},
     };
     for (const auto& [command, status] : cases)
         EXPECT_EQ(Status(command), status) << command;
@@ -141,6 +143,14 @@ TEST_F(Session, EndsAScanThatWasForgotten)
         if (task == "scanend" || task == "sessionend" || task == "interfaceclose")
             ends += task + " ";
     EXPECT_EQ(ends, "scanend sessionend interfaceclose ");
+}
+
+TEST_F(Session, HasNothingToComplainOf)
+{
+    Open();
+    EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
+    for (const OsTestLogLine& line : m_installation.Log())
+        EXPECT_TRUE(line.kind != 'E' && line.kind != 'S') << line.unit << ": " << line.text;
 }
 
 }  // namespace
