@@ -41,6 +41,15 @@ void HandoverTakeIfEmpty(char (&field)[Size], const char* document, const char* 
         HandoverTake(field, document, element);
 }
 
+// A name that an application gives becomes a folder; it must not lead out of ours. A domain before a user's name stays.
+void HandoverKeepInside(char* name)
+{
+    char before = '\\';
+    for (; *name; before = *name++)
+        if (*name == '/' || (*name == '.' && before == '\\'))
+            *name = '_';
+}
+
 bool HandoverEndsWith(const std::string& text, std::string_view suffix)
 {
     return text.size() >= suffix.size() && strcasecmp(text.c_str() + text.size() - suffix.size(), suffix.data()) == 0;
@@ -234,9 +243,11 @@ void OsServicesProcessInterfaceOpen(const char* task, bool purge)
         COsString::SStrCpy(s_szUniqueName, sizeof(s_szUniqueName), info.szCallersUniqueName);
     else
         HandoverTake(s_szUniqueName, task, "callername");
+    HandoverKeepInside(s_szUniqueName);
     std::string level = HandoverLogLevel(task);
     const bool forcesetaccess = OsCfgElement(task, "forcesetaccess") == "true";
     HandoverTake(s_szInterfaceOpenUsername, task, "username");
+    HandoverKeepInside(s_szInterfaceOpenUsername);
 
     char root[512] = "", brand[64] = "", model[64] = "", brandroot[512] = "", extra[512] = "", programfolder[64] = "";
     {

@@ -48,6 +48,11 @@ TEST(Handover, InterfaceOpenTakesItsLevelFromTheDebugFile)
     EXPECT_EQ(HeldArguments(), arguments);
     OsServicesProcessInterfaceOpen("<interfaceopen><callername>two</callername><inherit>false</inherit></interfaceopen>", false);
     EXPECT_TRUE(Holds(HeldArguments(), installation.Var("/two/log.")));
+
+    // Its name chooses a folder, not a place.
+    OsServicesProcessInterfaceOpen(
+        "<interfaceopen><callername>../../a/b</callername><inherit>false</inherit></interfaceopen>", false);
+    EXPECT_TRUE(Holds(HeldArguments(), installation.Var("/_._.._a_b/log."))) << HeldArguments();
 }
 
 TEST(Handover, DrvletTakesOverWhatItsHostDecided)
