@@ -106,6 +106,8 @@ EOSSTS CDrvProcessCommands::ExitSetmany(OsXmlCallback*)
         else if (argument.name == "value")
             m_settings.push_back({setting.id, setting.windowtag, argument.value});
     }
+    if (!m_arguments.empty() && m_arguments.back().name != "value")
+        m_refusal = "fail";  // a setting without its value
     return OS_STS_SUCCESS;
 }
 

@@ -150,28 +150,26 @@ void CDrvProcessCommands::ReportChanges()
 
 const char* CDrvProcessCommands::GetReport(const std::string& id)
 {
-    CDatabase* const database = m_driver->GetDatabase();
-    const char* report = nullptr;
-    if (id == "profilelist")
-        report = database->ProfileReportProfileList();
-    else if (id == "profileitem")
-        report = database->ProfileReportProfileItem(1);
-    else if (id == "reportinquiry")
-        report = m_driver->GetDev()->GetReportInquiry();
-    else if (id != "windowlist")
+    if (id != "profilelist" && id != "profileitem" && id != "reportinquiry" && id != "windowlist")
         return nullptr;
-    if (id != "windowlist" && !report)
-        return Answer("fail");
     if (m_driver->GetState() >= DRV_STATE_SCANNING)
         return Answer("invalidstate");
 
-    COsXmlTask* const reply = BeginReply(kSuccess);
-    if (id == "windowlist") {
-        m_driver->CmdReportWindowList(false, m_driver->m_reply);
-        reply->AddPassThrough(m_driver->m_reply->GetTaskBuffer());
+    CDatabase* const database = m_driver->GetDatabase();
+    const char* report;
+    if (id == "profilelist") {
+        report = database->ProfileReportProfileList();
+    } else if (id == "profileitem") {
+        report = database->ProfileReportProfileItem(1);
+    } else if (id == "reportinquiry") {
+        report = m_driver->GetDev()->GetReportInquiry();
     } else {
-        reply->AddPassThrough(report);
+        m_driver->CmdReportWindowList(false, m_driver->m_reply);
+        report = m_driver->m_reply->GetTaskBuffer();
     }
+    if (!report)
+        return Answer("fail");
+    BeginReply(kSuccess)->AddPassThrough(report);
     if (id.starts_with("profile"))
         database->ProfileFree();
     return EndReply();
@@ -225,7 +223,11 @@ const char* CDrvProcessCommands::SetOne(const Setting& setting)
         const bool whole = !setting.value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
         return whole ? StatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
     }
-    default: return StatusWord(database->SetCurrentString(datum, setting.value.c_str()));
+    default:
+        // The database keeps a text that can't be changed now, and calls that a success.
+        if (!datum->IsModifiable() && setting.value != datum->GetCurrentStringNoCallback())
+            return "notavailable";
+        return StatusWord(database->SetCurrentString(datum, setting.value.c_str()));
     }
 }
 
@@ -245,14 +247,14 @@ const char* CDrvProcessCommands::Set()
     const DevResourceScope scanner(m_driver->GetDev());
     if (scanner.status != DEV_STS_SUCCESS)
         return Answer(scanner.status);
+    CDatabase* const database = m_driver->GetDatabase();
+    const DbStateScope command(database, DB_STATE_COMMAND);
+    const DbStateScope set(database, DB_STATE_SET);
     if (setting.id == "profile")
         return SetProfile(setting.value);
     if (IsOneOfSorts(setting.id))
         return Answer("notavailable");  // no model has a sorter yet
 
-    CDatabase* const database = m_driver->GetDatabase();
-    const DbStateScope command(database, DB_STATE_COMMAND);
-    const DbStateScope set(database, DB_STATE_SET);
     database->NotifyResetAll();
     const char* const word = SetOne(setting);
     if (strcmp(word, kSuccess) != 0)
