@@ -82,7 +82,7 @@ void CDriver::Close()
 const char* CDriver::GetDriverEvent()
 {
     m_dev->GetDriverEvent(m_eventreply);
-    return m_eventreply->GetTaskBuffer();
+    return m_eventreply->IsError(true) ? COsXmlTask::ReportStatusFail() : m_eventreply->GetTaskBuffer();
 }
 
 const char* CDriver::ScanRequestStop(const char* task)

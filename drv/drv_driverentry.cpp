@@ -21,7 +21,7 @@ std::mutex s_drvCommandLock;
 // Guards the session pointer for the calls that must get through while a command waits; held only for moments.
 std::mutex s_drvEventLock;
 CDriver* s_drvSession = nullptr;
-bool s_drvServicesWait = false;  // started for an open that failed: the next one takes them over
+bool s_drvServicesWait = false;  // started, but no session came of it: the next open takes them over
 
 bool HasCommand(const char* task, const std::string& name)
 {
@@ -54,12 +54,13 @@ const char* Open(const char* task)
         return s_drvSession->Process(task);  // says that the state doesn't allow it
     if (!s_drvServicesWait && !DrvServicesAcquire(task))
         return COsXmlTask::ReportStatusFail();
-    s_drvServicesWait = false;
+    s_drvServicesWait = true;
     CDriver* session = OsNew<CDriver>(task);
     const char* const reply = session ? session->Process(task) : COsXmlTask::ReportStatusFail();
     char word[64] = "";
     if (session && COsXml::GetLexiconStatus(reply, word, sizeof word) && std::string(word) == "success") {
         SetSession(session);
+        s_drvServicesWait = false;
         return reply;
     }
     const char* const canned = CannedReply(reply);
@@ -67,7 +68,6 @@ const char* Open(const char* task)
         session->Close();
         OsDelete(session);
     }
-    s_drvServicesWait = true;
     return canned;
 }
 
@@ -77,9 +77,10 @@ const char* Close()
     if (session) {
         session->Close();
         OsDelete(session);
+        s_drvServicesWait = true;
     }
-    s_drvServicesWait = false;
-    DrvServicesRelease();
+    if (std::exchange(s_drvServicesWait, false))
+        DrvServicesRelease();
     return COsXmlTask::ReportStatusSuccess();
 }
 

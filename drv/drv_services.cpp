@@ -3,6 +3,7 @@
 #include "drv/drv_services.h"
 
 #include <cstdio>
+#include <cstring>
 #include <mutex>
 
 #include "os/config/os_coscfg.h"
@@ -108,7 +109,7 @@ bool DrvServicesAcquire(const char* task)
         if (s_drvServicesStarted)
             return false;
         s_drvServicesStarted = true;
-        OsServicesProcessInterfaceOpen(task, false);
+        OsServicesProcessInterfaceOpen(strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>", false);
 
         constexpr int kIdentity = 1;  // the first section
         for (const DrvDefault& one : kDrvDefaults)
