@@ -40,6 +40,31 @@ struct MemoryFile {
     static toff_t Size(thandle_t handle) { return static_cast<MemoryFile*>(handle)->data.size(); }
 };
 
+TIFF* OpenMemoryFile(MemoryFile& file, const char* mode)
+{
+    return TIFFClientOpen("memory", mode, &file, MemoryFile::Read, MemoryFile::Write, MemoryFile::Seek, MemoryFile::Close,
+                          MemoryFile::Size, nullptr, nullptr);
+}
+
+void SetGroup4Fields(TIFF* tiff, const ChartView& view)
+{
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, view.PixelWidth());
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, view.PixelHeight());
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, view.PixelHeight());
+}
+
+// In these files 0 is white.
+std::vector<uint8_t> InvertBits(const std::vector<uint8_t>& pixels)
+{
+    std::vector<uint8_t> inverted(pixels.size());
+    std::transform(pixels.begin(), pixels.end(), inverted.begin(), [](uint8_t bits) { return static_cast<uint8_t>(~bits); });
+    return inverted;
+}
+
 }  // namespace
 
 std::vector<uint8_t> CompressJpeg(const std::vector<uint8_t>& pixels, const ChartView& view, int quality)
@@ -74,19 +99,11 @@ std::vector<uint8_t> CompressJpeg(const std::vector<uint8_t>& pixels, const Char
 std::vector<uint8_t> CompressGroup4(const std::vector<uint8_t>& pixels, const ChartView& view)
 {
     MemoryFile file;
-    TIFF* const tiff = TIFFClientOpen("memory", "wm", &file, MemoryFile::Read, MemoryFile::Write, MemoryFile::Seek,
-                                      MemoryFile::Close, MemoryFile::Size, nullptr, nullptr);
+    TIFF* const tiff = OpenMemoryFile(file, "wm");
     if (!tiff)
         return {};
-    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, view.PixelWidth());
-    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, view.PixelHeight());
-    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
-    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
-    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
-    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
-    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, view.PixelHeight());
-    std::vector<uint8_t> inverted(pixels.size());  // here 0 is white
-    std::transform(pixels.begin(), pixels.end(), inverted.begin(), [](uint8_t bits) { return static_cast<uint8_t>(~bits); });
+    SetGroup4Fields(tiff, view);
+    std::vector<uint8_t> inverted = InvertBits(pixels);
     TIFFWriteEncodedStrip(tiff, 0, inverted.data(), static_cast<tmsize_t>(inverted.size()));
     TIFFFlushData(tiff);
     std::vector<uint8_t> compressed;
@@ -97,4 +114,48 @@ std::vector<uint8_t> CompressGroup4(const std::vector<uint8_t>& pixels, const Ch
                           file.data.begin() + static_cast<ptrdiff_t>(*offsets + *counts));
     TIFFClose(tiff);
     return compressed;
+}
+
+std::vector<uint8_t> DecompressJpeg(const std::vector<uint8_t>& data, const ChartView& view)
+{
+    jpeg_decompress_struct jpeg;
+    jpeg_error_mgr errors;
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_decompress(&jpeg);
+    jpeg_mem_src(&jpeg, data.data(), data.size());
+    std::vector<uint8_t> pixels;
+    if (jpeg_read_header(&jpeg, TRUE) == JPEG_HEADER_OK && static_cast<int>(jpeg.image_width) == view.PixelWidth() &&
+        static_cast<int>(jpeg.image_height) == view.PixelHeight()) {
+        jpeg.out_color_space = view.format == "rgb_24" ? JCS_RGB : JCS_GRAYSCALE;
+        jpeg_start_decompress(&jpeg);
+        pixels.resize(view.RowBytes() * jpeg.output_height);
+        while (jpeg.output_scanline < jpeg.output_height) {
+            JSAMPROW row = &pixels[jpeg.output_scanline * view.RowBytes()];
+            jpeg_read_scanlines(&jpeg, &row, 1);
+        }
+        jpeg_finish_decompress(&jpeg);
+    }
+    jpeg_destroy_decompress(&jpeg);
+    return pixels;
+}
+
+std::vector<uint8_t> DecompressGroup4(const std::vector<uint8_t>& data, const ChartView& view)
+{
+    MemoryFile file;
+    TIFF* tiff = OpenMemoryFile(file, "wm");
+    if (!tiff)
+        return {};
+    SetGroup4Fields(tiff, view);
+    TIFFWriteRawStrip(tiff, 0, const_cast<uint8_t*>(data.data()), static_cast<tmsize_t>(data.size()));
+    TIFFClose(tiff);
+
+    file.position = 0;
+    tiff = OpenMemoryFile(file, "rm");
+    if (!tiff)
+        return {};
+    std::vector<uint8_t> pixels(view.RowBytes() * static_cast<size_t>(view.PixelHeight()));
+    const auto size = static_cast<tmsize_t>(pixels.size());
+    const bool read = TIFFReadEncodedStrip(tiff, 0, pixels.data(), size) == size;
+    TIFFClose(tiff);
+    return read ? InvertBits(pixels) : std::vector<uint8_t>();
 }

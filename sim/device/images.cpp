@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -43,12 +44,17 @@ void RemoveLeftovers(const std::string& root)
     }
 }
 
-std::string MakeFolder()
+std::string MakeFolder(const std::string& kind)
 {
     const std::string root = ImagesRoot();
     RemoveLeftovers(root);
     std::string folder = root + "/" + kImagesPrefix + std::to_string(getpid()) + "_XXXXXX";
-    return mkdtemp(folder.data()) ? folder : "";
+    if (!mkdtemp(folder.data()))
+        return "";
+    if (kind.empty())
+        return folder;
+    folder += "/" + kind;
+    return mkdir(folder.c_str(), 0700) == 0 ? folder : "";
 }
 
 bool WriteImage(const std::string& file, const std::vector<uint8_t>& data, size_t from, size_t to)
@@ -68,8 +74,11 @@ bool WriteImage(const std::string& file, const std::vector<uint8_t>& data, size_
 Images::~Images()
 {
     ReleaseAll();
-    if (!m_folder.empty())
-        rmdir(m_folder.c_str());
+    if (m_folder.empty())
+        return;
+    rmdir(m_folder.c_str());
+    if (!m_kind.empty())
+        rmdir(m_folder.substr(0, m_folder.rfind('/')).c_str());
 }
 
 // One of the same page if there is any.
@@ -91,7 +100,7 @@ std::string Images::Keep(const std::vector<uint8_t>& data, uint64_t page, size_t
     {
         const std::lock_guard lock(m_lock);
         if (m_folder.empty())
-            m_folder = MakeFolder();
+            m_folder = MakeFolder(m_kind);
         file = m_folder + "/image" + std::to_string(++m_counter);
         const Returned returned = TakeReturned(page);
         const bool reused = !returned.file.empty() && rename(returned.file.c_str(), file.c_str()) == 0;

@@ -10,7 +10,8 @@
 
 class Images {
 public:
-    Images() = default;
+    // kind: a folder in each name, by which the driver knows an image's maker; empty for the scanner.
+    explicit Images(std::string kind = "") : m_kind(std::move(kind)) {}
     ~Images();
     Images(const Images&) = delete;
     Images& operator=(const Images&) = delete;
@@ -27,6 +28,7 @@ private:
     };
     Returned TakeReturned(uint64_t page);
 
+    const std::string m_kind;
     std::mutex m_lock;
     std::string m_folder;
     std::map<std::string, uint64_t> m_files;  // with the page of each

@@ -68,6 +68,14 @@ Script Script::Read()
             if (int times; words >> times)
                 answer.times = times;
             script.answers.push_back(answer);
+        } else if (word == "pad") {
+            ScriptPad pad = {.command = "", .bytes = 0, .times = -1};
+            words >> pad.command >> pad.bytes;
+            if (int times; words >> times)
+                pad.times = times;
+            script.pads.push_back(pad);
+        } else if (word == "pieces") {
+            words >> script.pieces;
         } else {
             script.steps.push_back({.kind = ScriptStep::Status, .status = word});
         }

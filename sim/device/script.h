@@ -14,9 +14,12 @@
 //     after 100 button 2        a panel button, 100 ms after the driver asked for buttons
 //     after 100 disconnected    and "connected", after it asked for the connection
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
+//     pad ziriv.setinput 40000 1  the reply is that many bytes longer, once
+//     pieces 3                  image processing sends each reply in three pieces
 //
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
-// task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there.
+// task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there, those of
+// image processing and of the drvlet ziriv.setinput and drvlet.setinput.
 
 #include <string>
 #include <utility>
@@ -43,12 +46,20 @@ struct ScriptAnswer {
     int times;  // -1: always
 };
 
+struct ScriptPad {
+    std::string command;
+    int bytes;
+    int times;  // -1: always
+};
+
 struct Script {
     std::string inquiry = "feeder";
     int lampseconds = 0;
     std::vector<ScriptStep> steps;
     std::vector<ScriptEvent> events;
     std::vector<ScriptAnswer> answers;
+    std::vector<ScriptPad> pads;
+    int pieces = 1;
     bool refills = false;  // there is always enough paper
 
     static Script Read();
