@@ -297,6 +297,8 @@ void CDevZiriv::Unload()
     CDevZiriv* const drvlet = m_pod->drvlethost;
     if (m_pod->loaded != DEV_ZIRIVCALL_NONE) {
         SessionEnd();
+        if (drvlet && !CheckQuarn())
+            drvlet->InterfaceClose();  // else it gets the end through this host
         InterfaceClose();
     }
     if (m_pod->thread) {
@@ -306,7 +308,7 @@ void CDevZiriv::Unload()
         }
     }
     if (drvlet) {
-        // It has got the end through this host, and finishes what it is doing.
+        // It finishes what it is doing.
         if (drvlet->m_pod->thread)
             drvlet->m_pod->thread->SpawnWait(exitms);
         drvlet->UnloadCleanup();

@@ -18,8 +18,8 @@
 //     pieces 3                  image processing sends each reply in three pieces
 //
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
-// task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there, those of
-// image processing and of the drvlet ziriv.setinput and drvlet.setinput.
+// task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there,
+// those of image processing and of the drvlet ziriv.setinput and drvlet.setinput.
 
 #include <string>
 #include <utility>

@@ -10,7 +10,7 @@
 const Processor::Command Processor::kCommands[] = {
     {"interfaceopen", &Processor::InterfaceOpen},
     {"interfaceclose", &Processor::Accept},
-    {"sessionbegin", &Processor::Accept},
+    {"sessionbegin", &Processor::SessionBegin},
     {"sessionend", &Processor::Accept},
     {"querysupport", &Processor::QuerySupport},
     {"getversion", &Processor::GetVersion},
@@ -91,6 +91,13 @@ std::string Processor::InterfaceOpen(const Element&, std::string& reports)
     return "success";
 }
 
+std::string Processor::SessionBegin(const Element& command, std::string&)
+{
+    constexpr size_t kWithoutImageEnds = 32;
+    m_keeps = command.Get("imageendmode") == "true" ? 0 : kWithoutImageEnds;
+    return "success";
+}
+
 std::string Processor::QuerySupport(const Element&, std::string& reports)
 {
     reports += Tag("reportinquiry", Tag("enum", Tag("id", std::string("language")) + Tag("value", std::string("en_usa"))));
@@ -128,6 +135,7 @@ std::string Processor::ScanBegin(const Element&, std::string&)
 std::string Processor::ScanEnd(const Element&, std::string&)
 {
     m_hasinput = false;
+    m_kept.clear();
     m_images.ReleaseAll();
     return "success";
 }
@@ -155,6 +163,9 @@ std::string Processor::GetOutput(const Element&, std::string& reports)
     const std::string file = m_images.Keep(data);
     if (file.empty())
         return "nomemory";
+    m_kept.push_back(file);
+    for (; m_keeps && m_kept.size() > m_keeps; m_kept.pop_front())
+        m_images.Release(m_kept.front());
 
     std::string report = CdataTag("imagefilename", file);
     for (const Element& field : m_input.children) {

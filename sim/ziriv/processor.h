@@ -2,6 +2,7 @@
 // The simulated image processing: a task in, a reply out. Each image that it gets, it gives back changed, as a new file that
 // is its own until the image end. The library turns images over, the drvlet trims them, so that everybody sees who had them.
 
+#include <deque>
 #include <mutex>
 #include <string>
 
@@ -29,6 +30,7 @@ private:
     std::string Do(const Element& command, std::string& reports);
 
     std::string Accept(const Element&, std::string&) { return "success"; }
+    std::string SessionBegin(const Element& command, std::string& reports);
     std::string InterfaceOpen(const Element& command, std::string& reports);
     std::string QuerySupport(const Element& command, std::string& reports);
     std::string GetVersion(const Element& command, std::string& reports);
@@ -45,6 +47,8 @@ private:
     std::mutex m_lock;
     Script m_script;
     Images m_images;
+    std::deque<std::string> m_kept;  // without image ends: those that somebody may still need
+    size_t m_keeps = 0;              // 0: until the image end
     Element m_input;
     bool m_hasinput = false;
 };

@@ -1,0 +1,163 @@
+// Scans whose images go through image processing: the library in the driver's process, in a process of its own, and a drvlet
+// behind it or alone.
+
+#include <dirent.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "drv/drv_services.h"
+#include "tests/support/driver/frontend.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// The children of this process that run one of the partners.
+std::vector<pid_t> Partners()
+{
+    std::vector<pid_t> found;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        std::ifstream file(entry.path() / "stat");
+        pid_t pid = 0;
+        pid_t parent = 0;
+        std::string name;
+        std::string state;
+        if (file >> pid >> name >> state >> parent && parent == getpid() && (name == "(quarn)" || name == "(drvlet)"))
+            found.push_back(pid);
+    }
+    return found;
+}
+
+class Processing : public testing::Test, protected OsTestFrontEnd {
+protected:
+    // parts: "ziriv quarn drvlet" or some of them
+    void Install(const std::string& parts)
+    {
+        const std::filesystem::path built = SUITE_BUILD_DIR "/processing";
+        const auto has = [&](const char* part) { return parts.find(part) != parts.npos; };
+        const std::string lib = installation.Opt("/zor_pilvo/lib/");
+        if (has("ziriv"))
+            std::filesystem::create_symlink(built / "ziriv.so", lib + "ziriv.so");
+        if (has("quarn"))
+            std::filesystem::create_symlink(built / "quarn", lib + "quarn");
+        if (has("drvlet")) {
+            OsTestInstallation::Write(installation.Var("/common/drvlet/drvlets.txt"), OsTestInstallation::Read(built / "drvlets.txt"));
+            m_options = "<cfgmgrdata><driverext><key>Simulated</key><program>" + (built / "drvlet").string() +
+                        "</program></driverext></cfgmgrdata>";
+        }
+        OsTestInstallation::Write(installation.Opt("/common/const/zor_pilvo_const.ini"),
+                                  "[driver.dsidentity]\nForceZirivUseImageEnd=1\n");
+    }
+
+    void Begin(const std::string& script = "")
+    {
+        Open(script, m_options);
+        for (const char* const setting : {"<id>imageformat</id><value>gray_8</value>", "<id>imageresolutionx</id><value>100_dpi</value>"})
+            ASSERT_EQ(Status("set", setting), "success") << setting;
+    }
+
+    // Each producer has heard of each of its images once.
+    void ExpectImageEnds(const std::map<std::string, size_t>& images)
+    {
+        for (const auto& [who, count] : images) {
+            const auto ends = ImageEnds(who);
+            EXPECT_EQ(ends.size(), count) << who;
+            for (const auto& [image, times] : ends) {
+                EXPECT_EQ(times, 1) << who << image;
+                const char* const folder = who == "drvlet." ? "/drvlet/" : who == "ziriv." ? "/ziriv/" : "/image";
+                EXPECT_NE(image.find(folder), image.npos) << who << image;
+            }
+        }
+    }
+
+    std::string m_options;
+};
+
+struct Road {
+    const char* name;
+    const char* parts;
+    std::map<std::string, size_t> images;  // of a scan of three sheets, by producer
+};
+void PrintTo(const Road& road, std::ostream* out)
+{
+    *out << road.parts;
+}
+class Roads : public Processing, public testing::WithParamInterface<Road> {};
+
+// Whoever is there gets each image once and in order, whatever ends the scan.
+TEST_P(Roads, TakeEachImage)
+{
+    Install(GetParam().parts);
+    Begin();
+    EXPECT_EQ(RunScan("sheets 3\n"), "front1 rear1 front2 rear2 front3 rear3 endofoutput");
+    ExpectImageEnds(GetParam().images);
+    EXPECT_EQ(RunScan("sheet\npaperjam\n"), "front1 rear1 paperjam");
+    EXPECT_EQ(RunScan("sheet\npause 300\ndisconnected\n"), "front1 rear1 disconnected");
+    std::map<std::string, size_t> images = GetParam().images;
+    for (auto& [who, count] : images)
+        count += 4;
+    ExpectImageEnds(images);
+}
+
+INSTANTIATE_TEST_SUITE_P(Processing, Roads, testing::Values(
+    Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
+    Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
+    Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
+    Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}), [](const auto& road) { return road.param.name; });
+
+TEST_F(Processing, StopsWhenAsked)
+{
+    Install("ziriv quarn drvlet");
+    Begin();
+    SetScript("sheet\npause 60000\nsheets 100\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    const std::string first = Next();
+    EXPECT_EQ(Element(first, "cameratype"), "front");
+    EndImage(first);
+    EXPECT_EQ(Status("scanrequeststop"), "success");
+    EXPECT_EQ(TakeAll(), "rear1 endofoutput");
+    EXPECT_EQ(Status("scanend"), "success");
+    ExpectImageEnds({{"", 2}, {"ziriv.", 2}, {"drvlet.", 2}});
+}
+
+// A reply that is too long costs its own command only.
+TEST_F(Processing, CopesWithSlowAndLongReplies)
+{
+    Install("ziriv quarn");
+    Begin("pad ziriv.getversionuser 100000 1\npieces 3\nanswer ziriv.setinput busy 3\nanswer ziriv.getoutput nomemory 1\n");
+    EXPECT_EQ(RunScan("sheets 2\n"), "nomemory");
+    EXPECT_EQ(RunScan("sheets 2\npieces 4\n"), "front1 rear1 front2 rear2 endofoutput");
+}
+
+TEST_F(Processing, EndsWithTheHostProgram)
+{
+    Install("ziriv quarn drvlet");
+    Begin();
+    ASSERT_TRUE(DrvServicesAcquire(nullptr)) << "so that the driver can be opened again in this process";
+    ASSERT_EQ(Partners().size(), 2u);
+    SetScript("sheets 200\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EndImage(Next());
+    const Clock::time_point begin = Clock::now();
+    kill(Partners().front(), SIGKILL);
+    const std::string seen = TakeAll();
+    EXPECT_TRUE(seen.ends_with(" fail") || seen == "fail") << seen;
+    EXPECT_EQ(Status("scanend"), "success");
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(10));
+    EXPECT_EQ(Status("interfaceclose"), "success");
+    EXPECT_EQ(Partners().size(), 0u);
+
+    Begin();
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+    DrvServicesRelease();
+}
+
+}  // namespace
