@@ -6,6 +6,7 @@
 #include <string>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_simulate.h"
 #include "dev/dev_cdevdata.h"
@@ -80,6 +81,29 @@ void DevAddDriverExtension(COsXmlTask* task, const char* cfgmgrdata)
     task->FinalizeCommand("cfgmgrdata");
 }
 
+// While a reply is read, the database's current slot tells whose model it names. No rules run for the moment's change.
+class DevSlotOfReply {
+public:
+    DevSlotOfReply(CDatabase* database, EDBID_FIRMWARE firmware) : m_datum(database->Find(DB_ID_FIRMWARE))
+    {
+        if (!m_datum)
+            return;
+        m_former = m_datum->GetCurrentLongNoCallback();
+        m_datum->SetCurrentLongSimple(firmware);
+    }
+    ~DevSlotOfReply()
+    {
+        if (m_datum)
+            m_datum->SetCurrentLongSimple(m_former);
+    }
+    DevSlotOfReply(const DevSlotOfReply&) = delete;
+    DevSlotOfReply& operator=(const DevSlotOfReply&) = delete;
+
+private:
+    CDbDatum* m_datum;
+    int m_former = 0;
+};
+
 }  // namespace
 
 // ---- Interface ----
@@ -107,7 +131,9 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE firmware, bool usesziriv)
         OsLogDebug("drvlet: updating interfaceinfo for devicemanager");
         DevAddDriverExtension(m_opentask, DevConfigText(m_database, "cfgmgrdata"));
     }
-    return Dispatch(SendCommand(m_opentask, "interfaceopen", firmware), m_database, true, firmware);
+    const char* const reply = SendCommand(m_opentask, "interfaceopen", firmware);
+    const DevSlotOfReply slot(m_database, firmware);
+    return Dispatch(reply, m_database, true, firmware);
 }
 
 void CDevDevice::InterfaceClose(EDBID_FIRMWARE firmware)

@@ -159,6 +159,8 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
     m_settings.Add("ecdo", {std::begin(kDropoutColors), std::end(kDropoutColors)});
     reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
                                        Tag("serialnumber", ValueOf("serialnumber")));
+    if (!m_flatbed && !m_script.accessory.empty())
+        reports += Tag("reportresource", Tag("flatbed", m_script.accessory));
     reports += Tag("reportinterfaceopen", Tag("simulate", Tag("simulation", std::string("true"))));
     reports += Tag("reportinquiry", Tag("enum", Tag("id", std::string("language")) + Tag("value", std::string("en_usa"))));
     return "success";
@@ -247,7 +249,8 @@ std::string Scanner::GetConfig(const Element& command, std::string& reports)
 
 std::string Scanner::SetConfig(const Element& command, std::string& reports)
 {
-    if (!Check(command, {"devicetype"}, reports))
+    // The accessory gets the machine's settings too, and leaves alone what isn't for it.
+    if (!m_flatbed && !Check(command, {"devicetype"}, reports))
         return "fail";
     for (const Element& setting : command.children)
         m_values[setting.name] = setting.text;

@@ -41,6 +41,8 @@ Script Script::Read()
             continue;
         if (word == "inquiry") {
             words >> script.inquiry;
+        } else if (word == "accessory") {
+            words >> script.accessory;
         } else if (word == "lampswarming") {
             words >> script.lampseconds;
         } else if (word == "paper") {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -143,6 +144,29 @@ TEST_F(Session, EndsAScanThatWasForgotten)
         if (task == "scanend" || task == "sessionend" || task == "interfaceclose")
             ends += task + " ";
     EXPECT_EQ(ends, "scanend sessionend interfaceclose ");
+}
+
+// The accessory is a scanner of its own, with a module and a model of its own.
+TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
+{
+    m_module.AddFlatbed("zor_platen");
+    m_module.SetScript("accessory zor_platen\nsheets 1\n");
+    Open();
+    const std::string inquiry = Send("<get><id>reportinquiry</id></get>");
+    const auto value = [&](const std::string& id) { return Element(inquiry.substr(inquiry.find("<id>" + id + "</id>")), "value"); };
+    EXPECT_EQ(value("model") + value("modelflatbed"), "<![CDATA[Demo 1000]]><![CDATA[Demo 1001]]>");
+
+    for (const std::string source : {"flatbed", "adf"}) {
+        EXPECT_EQ(Status(Set("papersource", source)), "success");
+        m_module.Tasks();
+        ASSERT_EQ(Status("<scanbegin></scanbegin>"), "success") << source;
+        while (Status("<getoutput></getoutput>") == "noimageready")
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(Status("<scanend></scanend>"), "success");
+        const std::vector<std::string> tasks = m_module.Tasks();
+        EXPECT_EQ(std::count(tasks.begin(), tasks.end(), "flatbed.scanbegin"), source == "flatbed");
+        EXPECT_EQ(std::count(tasks.begin(), tasks.end(), "scanbegin"), source == "adf");
+    }
 }
 
 TEST_F(Session, HasNothingToComplainOf)
