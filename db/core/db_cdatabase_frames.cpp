@@ -31,13 +31,13 @@ int SheetHeight(CDatabase* database)
     return height ? height->GetCurrentLong() : database->ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
 }
 
-// Calls visit(window, bin) for every image of every window whose camera scans a defined cropping box.
+// Calls visit(window, bin) for every image of every window in use whose camera scans a defined cropping box.
 template <class Visit>
 void ForCropboxes(CDatabase* database, Visit visit)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
         if (database->IsDefinedCropbox(static_cast<EDBBIN>(bin)))
-            for (int window = 0; window < kDbWindows; ++window)
+            for (int window = 0; window < database->GetWindowMax(); ++window)
                 visit(window, bin);
 }
 
@@ -69,7 +69,7 @@ EDBID_SUPPORTEDSIZES CDatabase::ConvertSupportedSizesFromCurrentFrame()
     constexpr auto kNone = static_cast<EDBID_SUPPORTEDSIZES>(kSizeNone);
     int width = 0;
     int height = 0;
-    for (int window = 0; window < kDbWindows; ++window) {
+    for (int window = 0; window < GetWindowMax(); ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const auto value = [&](EDBID id) { return CDbDatum::DbDatumFindQuick(window, id, bin)->GetCurrentLongNoCallback(); };
             if (value(DB_ID_IMAGESKEWANGLE) != 0 || value(DB_ID_FRAMEYOFFSET) != 0)
