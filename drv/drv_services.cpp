@@ -109,7 +109,7 @@ bool DrvServicesAcquire(const char* task)
         if (s_drvServicesStarted)
             return false;
         s_drvServicesStarted = true;
-        OsServicesProcessInterfaceOpen(strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>", false);
+        OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>", false);
 
         constexpr int kIdentity = 1;  // the first section
         for (const DrvDefault& one : kDrvDefaults)

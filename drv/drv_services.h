@@ -2,5 +2,5 @@
 // The framework's services, shared by the library's entry points through one count. They start once per load of the
 // library: after the last release a further acquisition is refused.
 
-bool DrvServicesAcquire(const char* task);  // task: the interfaceopen that asks for them
+bool DrvServicesAcquire(const char* task);  // task: the interfaceopen that asks for them, or null
 void DrvServicesRelease();
