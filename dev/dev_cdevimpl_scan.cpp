@@ -91,7 +91,8 @@ void ScanEndModules(CDevImpl& devimpl, bool scanned)
     }
 }
 
-// What the scan counted goes into the settings now: their rules run for it, and during a scan commands read them.
+// What the scan counted goes into the settings now: their rules run for it, and during a scan commands read them. The
+// modules may still tell better numbers when their scan ends.
 void ScanStoreCounts(CDevImpl& devimpl)
 {
     CDatabase* const database = devimpl.m_pod->database;
@@ -100,7 +101,10 @@ void ScanStoreCounts(CDevImpl& devimpl)
     CDbDatum* const datum = stampcount < 0 ? nullptr : database->Find(DB_ID_STAMPCOUNT);
     if (datum)
         database->ForceCurrentLong(datum, stampcount);
+}
 
+void ScanLogIndexes(CDatabase* database)
+{
     if (!OsLogIsDebug())
         return;
     if (database->IsIdSupported(DB_ID_IMAGEADDRESS) && database->IsIdSupported(DB_ID_IMAGEADDRESSSCANNER))
@@ -198,6 +202,8 @@ void CDevImpl::ScanEnd()
     {
         const std::lock_guard lock(s_scanEnd);
         scanned = ScanEndThread(*this);
+        if (scanned)
+            ScanStoreCounts(*this);
         ScanEndModules(*this, scanned);
         m_pod->scan.imagesremaining = 0;
         for (CImgQueue* queue : {m_pod->imgqueue, m_pod->userinputqueue})
@@ -208,7 +214,7 @@ void CDevImpl::ScanEnd()
     }
     if (!scanned)
         return;
-    ScanStoreCounts(*this);
+    ScanLogIndexes(m_pod->database);
     if (m_pod->devdata)
         m_pod->devdata->UpdateDeviceXml(m_pod->firmwarecurrent, m_pod->database, m_pod->dev);
 }

@@ -490,6 +490,9 @@ std::string Scanner::ScanEnd(const Element&, std::string& reports)
 {
     m_feeder.reset();
     m_images.ReleaseAll();
-    reports += Tag("reportscanend", Tag("multifeedcount", 0) + Tag("patchcountfront", 0) + Tag("patchcountrear", 0));
+    std::string counts = Tag("multifeedcount", 0) + Tag("patchcountfront", 0) + Tag("patchcountrear", 0);
+    for (const auto& [name, value] : m_script.scanend)
+        counts += Tag(name, value);
+    reports += Tag("reportscanend", counts);
     return "success";
 }

@@ -23,6 +23,16 @@ const char* ScriptFile()
 
 }  // namespace
 
+// name=value name=value
+static ScriptFields ReadFields(std::istream& words)
+{
+    ScriptFields fields;
+    for (std::string field; words >> field;)
+        if (const size_t equals = field.find('='); equals != std::string::npos)
+            fields.emplace_back(field.substr(0, equals), field.substr(equals + 1));
+    return fields;
+}
+
 Script Script::Read()
 {
     Script script;
@@ -52,10 +62,10 @@ Script Script::Read()
             if (word == "sheets")
                 words >> count;
             ScriptStep step = sheet;
-            for (std::string field; words >> field;)
-                if (const size_t equals = field.find('='); equals != std::string::npos)
-                    step.fields.emplace_back(field.substr(0, equals), field.substr(equals + 1));
+            step.fields = ReadFields(words);
             script.steps.insert(script.steps.end(), std::max(count, 0), step);
+        } else if (word == "scanend") {
+            script.scanend = ReadFields(words);
         } else if (word == "pause") {
             ScriptStep step = {.kind = ScriptStep::Pause};
             words >> step.milliseconds;

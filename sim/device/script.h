@@ -12,6 +12,7 @@
 //     pause 200                 the next sheet comes after 200 ms: noimageready
 //     paperjam                  the scan ends here with this status; any status word will do
 //     disconnected              the cable is pulled out here, until the interface is opened anew
+//     scanend stampcount=8      with fields for the report at the end of a scan
 //     after 100 button 2        a panel button, 100 ms after the driver asked for buttons
 //     after 100 disconnected    and "connected", after it asked for the connection
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
@@ -26,13 +27,15 @@
 #include <utility>
 #include <vector>
 
+using ScriptFields = std::vector<std::pair<std::string, std::string>>;
+
 struct ScriptStep {
     enum Kind { Sheet, Pause, Status } kind;
     int milliseconds = 0;
     std::string status;
     int width = 0;   // 1/1200 inch
     int height = 0;
-    std::vector<std::pair<std::string, std::string>> fields;
+    ScriptFields fields;
 };
 
 struct ScriptEvent {
@@ -62,6 +65,7 @@ struct Script {
     std::vector<ScriptAnswer> answers;
     std::vector<ScriptPad> pads;
     int pieces = 1;
+    ScriptFields scanend;
     bool refills = false;  // there is always enough paper
 
     static Script Read();

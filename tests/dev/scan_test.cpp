@@ -82,6 +82,16 @@ TEST_F(Scan, KeepsBlankPagesToItself)
     EXPECT_EQ(ImageEnds().size(), 6u);
 }
 
+TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
+{
+    Open();
+    const auto count = [] { return Element(Send("get", "<id>stampcount</id>"), "valuecurrent"); };
+    EXPECT_EQ(RunScan("sheet stampcount=7\n"), "front1 rear1 endofoutput");
+    EXPECT_EQ(count(), "7");
+    EXPECT_EQ(RunScan("sheet stampcount=7\nscanend stampcount=8\n"), "front1 rear1 endofoutput");
+    EXPECT_EQ(count(), "8");
+}
+
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
 {
     Open("", "<debug><imagestoapp>on</imagestoapp></debug>");
