@@ -7,6 +7,7 @@
 static constexpr int kScanNoImageMs = 5000;  // the module tells when there is one
 static constexpr int kScanNoImageShortMs = 500;
 static constexpr uint32_t kScanTaskBytes = 65536;
+static constexpr int kScanRoom = 8;  // entries that one answer and the workers may bring, and the final status
 
 DevScanRun::Next DevScanRun::Pass()
 {
@@ -29,7 +30,8 @@ DevScanRun::Next DevScanRun::Pass()
         m_stopsent = true;
     }
     m_imageend.SendAll(true);
-    if (!m_preview && m_imageend.GetCountPushed() >= m_scan.imagecachesize) {
+    // Ends of sheets take places, too, when whole sheets are blank.
+    if ((!m_preview && m_imageend.GetCountPushed() >= m_scan.imagecachesize) || !m_queue.HasRoom(kScanRoom)) {
         Wait(kDevScanFullMs);
         return nullptr;
     }

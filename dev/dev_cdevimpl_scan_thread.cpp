@@ -27,9 +27,13 @@ DevScanRun::Next DevScanRun::Scan()
                                             m_devimpl.UseZiriv(DEV_ZIRIV_DRVLET, m_firmware));
     m_scan.primary = OsNew<CDevPrimary>(m_firmware, &m_devimpl, m_thread, &m_module, &m_queue, &m_imageend,
                                         m_devimpl.UseZiriv(DEV_ZIRIV_ACTIVE, m_firmware), m_scan.secondary);
-    m_report = OsPtr<char>(OsAlloc(COsMem::ReportimageSize()));
-    if (!m_scan.secondary || !m_scan.primary || !m_report) {
+    if (!m_scan.secondary || !m_scan.primary) {
         OsLogSerious("OsMemNew failed...");
+        return &kDevEndBroken;
+    }
+    m_report = OsPtr<char>(OsAlloc(COsMem::ReportimageSize()));
+    if (!m_report) {
+        OsLogError("ScanThread: OsMemReportimageAlloc failed...");
         return &kDevEndBroken;
     }
 

@@ -198,6 +198,12 @@ bool CImgQueue::IsFull(unsigned limit)
     return waiting >= limit;
 }
 
+bool CImgQueue::HasRoom(int entries)
+{
+    const std::lock_guard lock(m_lock);
+    return static_cast<int>(m_slots.size()) - m_count >= entries;
+}
+
 int CImgQueue::CheckEndOfSheetStatus(bool skipadf, bool flatbed)
 {
     constexpr int kNo = 0;

@@ -48,6 +48,7 @@ public:
 
     // Whether so many entries wait; ends of sheets don't count.
     bool IsFull(unsigned limit);
+    bool HasRoom(int entries);  // of any kind
     // Whether the oldest entry is the last image of its sheet although its report denies it: 1 yes, 0 no, -1 when the
     // entries that tell aren't there yet. Images of the feeder are looked at when the first flag is false, those of the
     // flatbed when the second one is true.

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <thread>
+#include <utility>
 
 #include "tests/support/driver/frontend.h"
 
@@ -80,6 +82,22 @@ TEST_F(Scan, KeepsBlankPagesToItself)
         ASSERT_EQ(Status("set", setting), "success") << setting;
     EXPECT_EQ(RunScan("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
     EXPECT_EQ(ImageEnds().size(), 6u);
+}
+
+TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
+{
+    setenv("ZOR_FORCEAUTOSCAN", "1", 1);
+    Open("inquiry everything\n");
+    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
+        ASSERT_EQ(Status("set", setting), "success") << setting;
+    SetScript("paper 3000 3000\nsheet\nsheets 100 blankimagecontent=5\nsheet\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    // Until the scan has come to a halt.
+    for (size_t size = 0, last = 1; size != last;) {
+        last = std::exchange(size, Log().size());
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    }
+    EXPECT_EQ(TakeAll(), "front1 rear1 front102 rear102 endofoutput");
 }
 
 TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
