@@ -8,17 +8,23 @@
 TEST(PrinterRules, PrintOnSheetOrImage)
 {
     OsTestRules({
-        {"nothing is printed", "everything", {}, {"printerenabled@4", "printerfont@1", "printerposition@1", "printonimagepositionx@1"}},
-        {"the imprinter", "everything", {"printerenabled=true"}, {"printerfont@4", "printerposition@4", "printonimagepositionx@1"}},
-        {"not on the flatbed", "everything", {"printerenabled=true", "papersource=flatbed"}, {"printerenabled@1", "printertest@1", "printerfont@1"}},
-        {"a test print takes its place", "everything", {"printerenabled=true", "printertest=true"}, {"printerenabled@1", "printerdate@5", "printerfont@1", "printerposition@4"}},
+        {"nothing is printed", "everything", {},
+         {"printerenabled@4", "printerfont@1", "printerposition@1", "printonimagepositionx@1"}},
+        {"the imprinter", "everything", {"printerenabled=true"},
+         {"printerfont@4", "printerposition@4", "printonimagepositionx@1"}},
+        {"not on the flatbed", "everything", {"printerenabled=true", "papersource=flatbed"},
+         {"printerenabled@1", "printertest@1", "printerfont@1"}},
+        {"a test print takes its place", "everything", {"printerenabled=true", "printertest=true"},
+         {"printerenabled@1", "printerdate@5", "printerfont@1", "printerposition@4"}},
         {"on the image of a scanned side", "everything", {"printonimagefront=true", "inputdocument=onesidedfront"},
          {"printonimagefront@4", "printonimagerear@5", "printonimagepositiony@4", "printerfont@4"}},
         {"a model without", "everything -printer -printonimage", {},
-         {"printerenabled@0", "printerdate@0", "printerfont@0", "printertimeformat@0", "printonimagefront@0", "printerwritesequencestring@0", "printerindex@4"}},
+         {"printerenabled@0", "printerdate@0", "printerfont@0", "printertimeformat@0", "printonimagefront@0",
+          "printerwritesequencestring@0", "printerindex@4"}},
         {"formats that an older imprinter knows", "everything -printerdateformat -printertimeformat", {},
          {"printerdateformat{mmddyyyy ddmmyyyy yyyymmdd ddd yyyyddd}", "printertimeformat@0"}},
-        {"the place lies on the sheet", "everything", {"printerenabled=true", "printerposition=12000", "sheetheight=6000"}, {"printerposition=6000", "printerposition[0..6000]"}},
+        {"the place lies on the sheet", "everything", {"printerenabled=true", "printerposition=12000", "sheetheight=6000"},
+         {"printerposition=6000", "printerposition[0..6000]"}},
         {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..40800]"}},
     });
 }
@@ -26,13 +32,23 @@ TEST(PrinterRules, PrintOnSheetOrImage)
 TEST(PrinterRules, CountIndexes)
 {
     OsTestRules({
-        {"has its digits", "everything", {"printerenabled=true", "printerindexdigits=3", "printerindex!1000", "printerindex=999", "printerindexdigits=2"}, {"printerindex=0"}},
-        {"any while nothing is printed", "everything", {"printerenabled=true", "printerindexdigits=3", "printerenabled=false", "printerindex=1000"}, {"printerindex=1000"}},
-        {"so has the one to start from", "everything", {"printerenabled=true", "printerindexresetvalue=100", "printerindexdigits=2"}, {"printerindexresetvalue=0"}},
-        {"a patch counts or starts anew", "everything", {"printerenabled=true", "printerindexreset=patchtype1", "printerindexincrement=patchtype1"},
+        {"has its digits", "everything",
+         {"printerenabled=true", "printerindexdigits=3", "printerindex!1000", "printerindex=999", "printerindexdigits=2"},
+         {"printerindex=0"}},
+        {"any while nothing is printed", "everything",
+         {"printerenabled=true", "printerindexdigits=3", "printerenabled=false", "printerindex=1000"},
+         {"printerindex=1000"}},
+        {"so has the one to start from", "everything",
+         {"printerenabled=true", "printerindexresetvalue=100", "printerindexdigits=2"},
+         {"printerindexresetvalue=0"}},
+        {"a patch counts or starts anew", "everything",
+         {"printerenabled=true", "printerindexreset=patchtype1", "printerindexincrement=patchtype1"},
          {"printerindexreset=never", "printerindexincrement=patchtype1"}},
-        {"documents are counted in print", "everything", {"indexingformat=multiplepage"}, {"printerenabled=true", "printonimagefront=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZE FZZZZZZZ"}},
-        {"and no longer", "everything", {"indexingformat=multiplepage", "indexingformat=none"}, {"printerenabled=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ", "printerfont@1"}},
+        {"documents are counted in print", "everything", {"indexingformat=multiplepage"},
+         {"printerenabled=true", "printonimagefront=false",
+          "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZE FZZZZZZZ"}},
+        {"and no longer", "everything", {"indexingformat=multiplepage", "indexingformat=none"},
+         {"printerenabled=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ", "printerfont@1"}},
     });
 }
 
@@ -40,34 +56,61 @@ TEST(PrinterRules, CheckTexts)
 {
     OsTestRules({
         {"days and times that exist", "everything",
-         {"printerenabled=true", "printerdate=2024/02/29", "printerdate!2023/02/29", "printerdate!2024/2/29", "printerdate!2024/13/01", "printerdate=",
-          "printertime=23:59", "printertime!24:00", "printertime!2359"}, {"printertime=23:59"}},
-        {"a sequence that can be printed", "everything -indexingformat", {"printerenabled=true", "printerwritesequencestring!1x", "printerwritesequencestring=1 s"},
+         {"printerenabled=true", "printerdate=2024/02/29", "printerdate!2023/02/29", "printerdate!2024/2/29",
+          "printerdate!2024/13/01", "printerdate=", "printertime=23:59", "printertime!24:00", "printertime!2359"},
+         {"printertime=23:59"}},
+        {"a sequence that can be printed", "everything -indexingformat",
+         {"printerenabled=true", "printerwritesequencestring!1x", "printerwritesequencestring=1 s"},
          {"printerwritesequencestring=1 s", ">printerwritesequence1=1 s", ">!printerwritesequencestring"}},
         {"messages that fit together", "everything -indexingformat",
-         {"printerenabled=true", "printerwritesequencestring=111", "printerwritesequencemessage1!12345678901234", "printerwritesequencemessage1=1234567890123",
-          "printerwritesequencemessage2=12345678901234567890", "printerwritesequencemessage2!123456789012345678901"},
+         {"printerenabled=true", "printerwritesequencestring=111", "printerwritesequencemessage1!12345678901234",
+          "printerwritesequencemessage1=1234567890123", "printerwritesequencemessage2=12345678901234567890",
+          "printerwritesequencemessage2!123456789012345678901"},
          {"printerwritesequencemessage1=1234567890123"}},
         {"formats, too", "everything -indexingformat",
-         {"printerenabled=true", "printerwritesequencemessage1=12345678901234567890", "printerwritesequencestring=1yy", "printerdateformat=mmddyy", "printerwritesequencestring=1yyy",
-          "printerdatedelimiter!hyphen"}, {"printerdatedelimiter=none"}},
-        {"too many letters are left out", "everything -indexingformat", {"printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZSxyz"},
+         {"printerenabled=true", "printerwritesequencemessage1=12345678901234567890", "printerwritesequencestring=1yy",
+          "printerdateformat=mmddyy", "printerwritesequencestring=1yyy", "printerdatedelimiter!hyphen"},
+         {"printerdatedelimiter=none"}},
+        {"too many letters are left out", "everything -indexingformat",
+         {"printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZSxyz"},
          {"printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZS"}},
         {"with image addresses in pieces", "everything", {"printerwritesequencestring=1 S"},
          {">printerwritesequence1=1 S", ">printerwritesequence2=", ">printerwritesequence3="}},
+        {"a text without image addresses becomes the last group", "everything", {"printerwritesequencestring=1 Y ST"},
+         {"printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ1 Y ST"}},
         {"which the scanner must know", "everything -iawritesequence160", {}, {">!printerwritesequence1"}},
     });
+}
+
+TEST(PrinterRules, TakeTheSequenceOfAScannerWithImageAddresses)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    OsTestDatabase database("everything -indexingformat");
+    CDbDatum* const sequence = OsTestFindSetting(database.Get(), "printerwritesequencestring");
+    const std::string rest(37, 'Z');
+    for (const auto& [last, expected] : {std::pair("1 S", "1 S"), {"1AS", "ZZZ"}}) {
+        sequence->CopyCurrentString((std::string(120, 'C') + last + rest).c_str());  // as a profile does
+        database->FixCurrentAll(sequence);
+        OsTestExpect(database.Get(), "printerwritesequencestring=" + (expected + rest));
+    }
 }
 
 TEST(StampRules, FollowTheirSwitches)
 {
     OsTestRules({
-        {"all off", "everything", {}, {"stamptextsize@1", "stamptexttemplate@1", "stampgraphicalignment@1", "stampborderthickness@1", "stampcount@5", "stampopacity@4"}},
-        {"text", "everything", {"stamptext=on"}, {"stamptextsize@4", "stamptexttemplate@4", "stampgraphicalignment@1", "stampcount@4", ">stamptext=on"}},
-        {"border", "everything", {"stampborder=on", "stampbordercolorhex=1a2B3c", "stampbordercolorhex!12345G", "stampbordercolorhex!1234567", "stampbordercolorhex!"},
+        {"all off", "everything", {},
+         {"stamptextsize@1", "stamptexttemplate@1", "stampgraphicalignment@1", "stampborderthickness@1", "stampcount@5",
+          "stampopacity@4"}},
+        {"text", "everything", {"stamptext=on"},
+         {"stamptextsize@4", "stamptexttemplate@4", "stampgraphicalignment@1", "stampcount@4", ">stamptext=on"}},
+        {"border", "everything",
+         {"stampborder=on", "stampbordercolorhex=1a2B3c", "stampbordercolorhex!12345G", "stampbordercolorhex!1234567",
+          "stampbordercolorhex!"},
          {"stampborderthickness@4", "stamptextsize@1", ">stampbordercolorhex=1a2B3c"}},
         {"the scanned side", "everything", {"inputdocument=onesidedrear", "inputdocument=twosided"}, {"stampside=rear"}},
-        {"a model without", "everything -stamp", {}, {"stamptext@0", "stamppositionx@0", "stampgraphicfilename@0", "stampcount@5", ">!stamptext"}},
+        {"a model without", "everything -stamp", {},
+         {"stamptext@0", "stamppositionx@0", "stampgraphicfilename@0", "stampcount@5", ">!stamptext"}},
         {"positions start at the least", "everything", {}, {"stamppositionx[0..14400]", "stamppositionx=0"}},
     });
 }
@@ -75,12 +118,16 @@ TEST(StampRules, FollowTheirSwitches)
 TEST(StampRules, CheckTexts)
 {
     OsTestRules({
-        {"three lines in capitals", "everything", {"stamptext=on", "stamptexttemplate=1n2n3n4 y"}, {"stamptexttemplate=1N2N34 YZ"}},
+        {"three lines in capitals", "everything", {"stamptext=on", "stamptexttemplate=1n2n3n4 y"},
+         {"stamptexttemplate=1N2N34 YZ"}},
         {"letters with a meaning", "everything", {"stamptext=on", "stamptexttemplate!1X"}, {}},
         {"lines that fit", "everything",
-         {"stamptext=on", "stamptexttemplate=1 2", "stamptextmessage1=12345678901234567890", "stamptextmessage2!12345678901234567890", "stamptextmessage2=1234567890123456789"},
+         {"stamptext=on", "stamptexttemplate=1 2", "stamptextmessage1=12345678901234567890",
+          "stamptextmessage2!12345678901234567890", "stamptextmessage2=1234567890123456789"},
          {"stamptextmessage2=1234567890123456789"}},
-        {"a counter with its digits", "everything", {"stamptext=on", "stamptextindexdigits=3", "stampcount!1000", "stampcount=999", "stamptextindexdigits=2"}, {"stampcount=0"}},
+        {"a counter with its digits", "everything",
+         {"stamptext=on", "stamptextindexdigits=3", "stampcount!1000", "stampcount=999", "stamptextindexdigits=2"},
+         {"stampcount=0"}},
     });
 }
 

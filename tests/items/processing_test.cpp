@@ -11,7 +11,8 @@ TEST(ToneRules, FollowTheirModes)
     OsTestRules({
         {"brightness is the user's while manual", "everything", {"frontcolor.colorbrightnessmode=manual"},
          {"frontcolor.colorbrightness@4", "frontcolor.contrast@4", "rearcolor.colorbrightness@5", "rearcolor.contrast@5"}},
-        {"contrast of a bitonal image follows its threshold", "everything", {"frontbitonal.binarizationmode=atp", "rearbitonal.binarizationmode=fixed"},
+        {"contrast of a bitonal image follows its threshold", "everything",
+         {"frontbitonal.binarizationmode=atp", "rearbitonal.binarizationmode=fixed"},
          {"frontbitonal.contrast@4", "rearbitonal.contrast@1"}},
         {"colours are corrected by hand", "everything", {"frontcolor.colorbalancemode=manual"},
          {"frontcolor.colorbalancered@4", "frontcolor.colorbalanceautomaticaggressiveness@1", "rearcolor.colorbalancered@5"}},
@@ -19,7 +20,8 @@ TEST(ToneRules, FollowTheirModes)
          {"frontcolor.colorbalanceblue@5", "frontcolor.colorbalanceautomaticaggressiveness@4"}},
         {"gray has none", "everything", {"frontcolor.colorbalancemode=manual", "frontcolor.imageformat=gray_8"},
          {"frontcolor.colorbalancemode@1", "frontcolor.colorbalancegreen@1"}},
-        {"modes that the model lacks", "everything -colorbalancemode=manual", {}, {"frontcolor.colorbalancemode{none automaticbasic automatic}"}},
+        {"modes that the model lacks", "everything -colorbalancemode=manual", {},
+         {"frontcolor.colorbalancemode{none automaticbasic automatic}"}},
     });
 }
 
@@ -28,12 +30,16 @@ TEST(ToneRules, Compress)
     OsTestRules({
         {"quality belongs to jpeg", "everything", {"frontcolor.compressionmode=jpeg"},
          {"frontcolor.compressionjpegquality@4", "rearcolor.compressionjpegquality@1", ">compressionmode=jpeg"}},
-        {"a preview isn't compressed", "everything", {"frontcolor.compressionmode=jpeg", "previewmode=true"}, {">compressionmode=none", ">!compressionmode=jpeg"}},
-        {"some applications take none", "everything +compressionallowed=false", {"frontcolor.compressionmode!jpeg"}, {"frontcolor.compressionmode{none}"}},
+        {"a preview isn't compressed", "everything", {"frontcolor.compressionmode=jpeg", "previewmode=true"},
+         {">compressionmode=none", ">!compressionmode=jpeg"}},
+        {"some applications take none", "everything +compressionallowed=false", {"frontcolor.compressionmode!jpeg"},
+         {"frontcolor.compressionmode{none}"}},
         {"a group 4 image inverted twice", "everything",
-         {"frontbitonal.windowenabled=true", "frontbitonal.compressionmode=group4", "frontbitonal.invertcolor=true", "frontbitonal.PIXELFLAVORCODES=vanilla"},
+         {"frontbitonal.windowenabled=true", "frontbitonal.compressionmode=group4", "frontbitonal.invertcolor=true",
+          "frontbitonal.PIXELFLAVORCODES=vanilla"},
          {">!invertcolor=true"}},
-        {"and once", "everything", {"frontbitonal.windowenabled=true", "frontbitonal.compressionmode=group4", "frontbitonal.PIXELFLAVORCODES=vanilla"},
+        {"and once", "everything",
+         {"frontbitonal.windowenabled=true", "frontbitonal.compressionmode=group4", "frontbitonal.PIXELFLAVORCODES=vanilla"},
          {">invertcolor=true"}},
     });
 }
@@ -58,15 +64,23 @@ TEST(BitonalRules, FollowTheThreshold)
          {"frontbitonal.binarizationthreshold@4", "frontbitonal.filternoise@4", "frontbitonal.filterimage@4"}},
         {"one that follows the page", "everything", {"frontbitonal.binarizationmode=autoatp"},
          {"frontbitonal.binarizationthreshold@1", "frontbitonal.filternoise@4"}},
-        {"what needs the application or the scanner", "everything -autoatpbasic", {}, {"frontbitonal.binarizationmode{autoatp atp fixed}"}},
-        {"what the application supports", "everything +app_binarizationmode=autoatpwithqualitycheck +app_binarizationmode_action=support", {},
+        {"what needs the application or the scanner", "everything -autoatpbasic", {},
+         {"frontbitonal.binarizationmode{autoatp atp fixed}"}},
+        {"what the application supports", "everything +app_binarizationmode=autoatpwithqualitycheck +app_binarizationmode_action=support",
+         {},
          {"frontbitonal.binarizationmode{autoatpwithqualitycheck autoatp autoatpbasic atp fixed}"}},
-        {"both sides are processed alike", "everything", {"rearbitonal.FILTERPROCESSING=lowres"}, {"frontbitonal.FILTERPROCESSING=lowres"}},
-        {"gray images have a background to drop", "everything", {"frontcolor.imageformat=gray_8"}, {"frontcolor.FILTERBACKGROUND@4"}},
-        {"colour images haven't", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.imageformat=rgb_24"}, {"frontcolor.FILTERBACKGROUND@1"}},
-        {"the default gives way to a list without it", "everything -filternoise=lonepixel", {}, {"frontbitonal.filternoise{none auto majorityrule background}"}},
-        {"limits of the model", "everything -thinthickenamount_rangemin -textenhancement", {}, {"frontbitonal.thinthickenamount@0", "frontbitonal.textenhancement@0"}},
-        {"strengths belong to their switches", "everything", {"frontcolor.foregroundboldnessmode=automatic", "frontcolor.streakremoval=true"},
+        {"both sides are processed alike", "everything", {"rearbitonal.FILTERPROCESSING=lowres"},
+         {"frontbitonal.FILTERPROCESSING=lowres"}},
+        {"gray images have a background to drop", "everything", {"frontcolor.imageformat=gray_8"},
+         {"frontcolor.FILTERBACKGROUND@4"}},
+        {"colour images haven't", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.imageformat=rgb_24"},
+         {"frontcolor.FILTERBACKGROUND@1"}},
+        {"the default gives way to a list without it", "everything -filternoise=lonepixel", {},
+         {"frontbitonal.filternoise{none auto majorityrule background}"}},
+        {"limits of the model", "everything -thinthickenamount_rangemin -textenhancement", {},
+         {"frontbitonal.thinthickenamount@0", "frontbitonal.textenhancement@0"}},
+        {"strengths belong to their switches", "everything",
+         {"frontcolor.foregroundboldnessmode=automatic", "frontcolor.streakremoval=true"},
          {"frontcolor.foregroundboldnessaggressiveness@4", "rearcolor.foregroundboldnessaggressiveness@1",
           "frontcolor.streakremovalaggressiveness@4", "rearcolor.streakremovalaggressiveness@1"}},
     });
@@ -85,29 +99,37 @@ TEST(BitonalRules, FindBlankPages)
 TEST(DocumentRules, ShareTheKindOfDocument)
 {
     OsTestRules({
-        {"all images", "everything -documentmediatypeperside", {"frontcolor.documenttype=text"}, {"rearbitonal.documenttype=text", ">documenttype=text"}},
+        {"all images", "everything -documentmediatypeperside", {"frontcolor.documenttype=text"},
+         {"rearbitonal.documenttype=text", ">documenttype=text"}},
         {"or those of a side", "everything", {"frontcolor.mediatype=magazine"},
          {"frontbitonal.mediatype=magazine", "rearcolor.mediatype=plainpaper"}},
-        {"a colour table implies it", "everything", {"frontcolor.COLORTABLE=file01"}, {"frontcolor.documenttype=photo", "frontcolor.mediatype=glossypaper", "rearcolor.documenttype=textwithgraphics"}},
+        {"a colour table implies it", "everything", {"frontcolor.COLORTABLE=file01"},
+         {"frontcolor.documenttype=photo", "frontcolor.mediatype=glossypaper", "rearcolor.documenttype=textwithgraphics"}},
         {"scripts belong to automatic rotation", "everything", {"frontcolor.imagerotateorthogonal=auto_90_degrees"},
-         {"frontcolor.imagerotateorthogonalcharset{none numbers latin chinese_japanese korean}", "frontcolor.imagerotateorthogonalcharset@4", "rearcolor.imagerotateorthogonalcharset@1"}},
-        {"a model without them", "everything -imagerotateorthogonalcharset_adf", {}, {"frontcolor.imagerotateorthogonalcharset@0"}},
+         {"frontcolor.imagerotateorthogonalcharset{none numbers latin chinese_japanese korean}",
+          "frontcolor.imagerotateorthogonalcharset@4", "rearcolor.imagerotateorthogonalcharset@1"}},
+        {"a model without them", "everything -imagerotateorthogonalcharset_adf", {},
+         {"frontcolor.imagerotateorthogonalcharset@0"}},
     });
 }
 
 TEST(BarcodeRules, ReadThem)
 {
     OsTestRules({
-        {"settings belong to reading", "everything", {}, {"frontcolor.barcodecount@1", "frontcolor.barcodetype@1", "frontcolor.barcodesearchmode@1"}},
+        {"settings belong to reading", "everything", {},
+         {"frontcolor.barcodecount@1", "frontcolor.barcodetype@1", "frontcolor.barcodesearchmode@1"}},
         {"a side reads or doesn't", "everything", {"frontcolor.barcodeenable=true"},
-         {"frontbitonal.barcodeenable=true", "frontbitonal.barcodecount@4", "frontbitonal.barcodetype@4", "frontbitonal.barcodesearcharea@4",
-          "frontbitonal.barcodesearchregionheight@1", "rearcolor.barcodecount@1"}},
-        {"image processing reads what the scanner doesn't", "everything -barcodetype_adf +ziriv_barcodetype_adf=qrcode +ziriv_barcodetype_adf=upca", {"frontcolor.barcodeenable=true"},
+         {"frontbitonal.barcodeenable=true", "frontbitonal.barcodecount@4", "frontbitonal.barcodetype@4",
+          "frontbitonal.barcodesearcharea@4", "frontbitonal.barcodesearchregionheight@1", "rearcolor.barcodecount@1"}},
+        {"image processing reads what the scanner doesn't", "everything -barcodetype_adf +ziriv_barcodetype_adf=qrcode +ziriv_barcodetype_adf=upca",
+         {"frontcolor.barcodeenable=true"},
          {"frontcolor.barcodetype{qrcode upca}", "frontcolor.barcodetype@5", "frontcolor.barcodesearchregionheight@0"}},
-        {"nobody reads", "everything -barcodetype_adf +barcodetype_adf=none", {}, {"frontcolor.barcodeenable@0", "frontcolor.barcodesearchregionwidth@0"}},
+        {"nobody reads", "everything -barcodetype_adf +barcodetype_adf=none", {},
+         {"frontcolor.barcodeenable@0", "frontcolor.barcodesearchregionwidth@0"}},
     });
     OsTestRules({
-        {"a single barcode is no choice", "everything", {"frontcolor.barcodeenable=true"}, {"frontcolor.barcodecount@6", "rearcolor.barcodecount@1"}},
+        {"a single barcode is no choice", "everything", {"frontcolor.barcodeenable=true"},
+         {"frontcolor.barcodecount@6", "rearcolor.barcodecount@1"}},
     }, [](CDatabase* database) { database->ConfigRangeSetMax("barcodecount", 1, DB_CONFIGTARGET_ADF); });
 }
 
@@ -115,14 +137,16 @@ TEST(BarcodeRules, SearchAPartOfThePage)
 {
     OsTestRules({
         {"the user's part", "everything", {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument"},
-         {"frontbitonal.barcodesearchregionwidth@4", "frontbitonal.barcodesearchregionoffsetx@4", "rearcolor.barcodesearchregionwidth@1"}},
+         {"frontbitonal.barcodesearchregionwidth@4", "frontbitonal.barcodesearchregionoffsetx@4",
+          "rearcolor.barcodesearchregionwidth@1"}},
         {"lies on the sheet", "everything",
          {"sheetheight=12000", "frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument",
-          "frontcolor.barcodesearchregionheight=1200", "frontcolor.barcodesearchregionoffsety=3000", "frontbitonal.barcodesearchregionheight=10800"},
+          "frontcolor.barcodesearchregionheight=1200", "frontcolor.barcodesearchregionoffsety=3000",
+          "frontbitonal.barcodesearchregionheight=10800"},
          {"frontbitonal.barcodesearchregionheight=9000", "frontcolor.barcodesearchregionheight=9000"}},
         {"also a shorter one", "everything",
-         {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument", "frontcolor.barcodesearchregionheight=6000",
-          "frontcolor.barcodesearchregionoffsety=9000", "sheetheight=12000"},
+         {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument",
+          "frontcolor.barcodesearchregionheight=6000", "frontcolor.barcodesearchregionoffsety=9000", "sheetheight=12000"},
          {"frontcolor.barcodesearchregionheight=3000", "frontbitonal.barcodesearchregionoffsety=9000"}},
     });
 }

@@ -11,16 +11,18 @@ bool AreBarcodesRead()
 {
     CDatabase* const db = DbItems();
     const auto lists = [db](const char* key, auto counts) {
-        for (const char* type = db->ConfigEnumGetFirst(key, DB_CONFIGTARGET_ADF); type; type = db->ConfigEnumGetNext(key, type, DB_CONFIGTARGET_ADF))
+        for (const char* type = db->ConfigEnumGetFirst(key, DB_CONFIGTARGET_ADF); type;
+             type = db->ConfigEnumGetNext(key, type, DB_CONFIGTARGET_ADF))
             if (strcmp(type, "none") != 0 && counts(type))
                 return true;
         return false;
     };
     constexpr char kProcessing[] = "ziriv_barcodetype";
-    return lists("barcodetype", [](const char*) { return true; }) || lists(kProcessing, [&](const char* type) {
-               return !db->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL) ||
-                      db->ConfigEnumExists(kProcessing, type, DB_CONFIGTARGET_FLATBED);
-           });
+    const auto frombothsources = [&](const char* type) {
+        return !db->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL) ||
+               db->ConfigEnumExists(kProcessing, type, DB_CONFIGTARGET_FLATBED);
+    };
+    return lists("barcodetype", [](const char*) { return true; }) || lists(kProcessing, frombothsources);
 }
 
 }  // namespace

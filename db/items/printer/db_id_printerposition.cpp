@@ -22,6 +22,7 @@ EDBSTS CPRINTERPOSITION::FixCurrent()
 // The test print needs a place, too, and turns the imprinter off.
 EDBSTS CPRINTERPOSITION::FixAccess()
 {
-    const bool prints = DbMachineValue(DB_ID_PRINTERENABLED) != kDbFalse && DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN;
+    const bool prints = DbMachineValue(DB_ID_PRINTERENABLED) != kDbFalse &&
+                        DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN;
     return DbAccessIf(this, prints || DbValue(DB_ID_PRINTERTEST) == kDbTrue);
 }

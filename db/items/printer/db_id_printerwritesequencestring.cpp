@@ -89,7 +89,9 @@ EDBSTS CPRINTERWRITESEQUENCESTRING::Validate(EDBID_WINDOW, const char* text)
 void CPRINTERWRITESEQUENCESTRING::MakeXml(long value, EDBDEVICEDATA mask)
 {
     const std::string text = reinterpret_cast<const char*>(value);
-    const auto send = [&](const char* name, const std::string& piece) { CDbDatum::MakeXml(reinterpret_cast<long>(piece.c_str()), mask, name); };
+    const auto send = [&](const char* name, const std::string& piece) {
+        CDbDatum::MakeXml(reinterpret_cast<long>(piece.c_str()), mask, name);
+    };
     if (!DbItems()->IsIdSupported(DB_ID_IMAGEADDRESS)) {
         send("printerwritesequence1", text);
         return;

@@ -22,10 +22,10 @@ EDBSTS DbCheckStampText(const DbCandidate& with)
     const char* const lines = with.Text(DB_ID_STAMPTEXTTEMPLATE);
     const auto message = [&](int number) { return with.Text(DB_ID_STAMPTEXTMESSAGE1 + number - 1); };
     const int counter = with.id == DB_ID_STAMPCOUNT ? with.number : DbItems()->GetStampCounter();
-    return DbItems()->ValidateStampTextStrings(lines ? lines : "", with.Number(DB_ID_STAMPTEXTDATEDELIMITER), with.Number(DB_ID_STAMPTEXTDATEFORMAT),
-                                               counter, with.Number(DB_ID_STAMPTEXTINDEXDIGITS), with.Number(DB_ID_STAMPTEXTINDEXFORMAT),
-                                               with.Number(DB_ID_STAMPTEXTTIMEFORMAT), message(1), message(2), message(3), message(4), message(5),
-                                               message(6));
+    return DbItems()->ValidateStampTextStrings(
+        lines ? lines : "", with.Number(DB_ID_STAMPTEXTDATEDELIMITER), with.Number(DB_ID_STAMPTEXTDATEFORMAT), counter,
+        with.Number(DB_ID_STAMPTEXTINDEXDIGITS), with.Number(DB_ID_STAMPTEXTINDEXFORMAT), with.Number(DB_ID_STAMPTEXTTIMEFORMAT),
+        message(1), message(2), message(3), message(4), message(5), message(6));
 }
 
 EDBSTS DbValidateStampColor(const char* text)
