@@ -143,14 +143,9 @@ void DbSetRange(CDbRange* item, int min, int max)
     item->FixDefaultReset();
 }
 
-static bool HasRange(const char* key)
-{
-    return HasKey((std::string(key) + "_rangemax").c_str()) && HasKey((std::string(key) + "_rangemin").c_str());
-}
-
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
 {
-    if (!HasRange(key)) {
+    if (!HasKey((std::string(key) + "_rangemax").c_str()) || !HasKey((std::string(key) + "_rangemin").c_str())) {
         item->SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }
@@ -160,7 +155,7 @@ EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
 
 void DbRangeFromMinimum(CDbRange* item, const char* key)
 {
-    if (!HasRange(key))
+    if (!HasKey((std::string(key) + "_rangemax").c_str()))
         return;
     const int min = DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL);
     const int max = DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL);

@@ -111,7 +111,7 @@ void DbReadonlyIfSingle(CDbEnum* item);
 void DbSetRange(CDbRange* item, int min, int max);
 // The limits under the key; without them unsupported.
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key);
-// The limits under the key, starting with the smallest value; without them the limits stay.
+// The limits under the key, starting with the smallest value. They stay without a largest one; without a smallest it is 0.
 void DbRangeFromMinimum(CDbRange* item, const char* key);
 
 // ---- Following others (FixCurrent) ----
