@@ -15,7 +15,7 @@
 #include "os/net/os_cossocket.h"
 
 constexpr unsigned kLogCollectorForever = 0xFFFFFFFF;
-constexpr char kLogCollectorEndMarker[] = "|||EEXXIITTT|||";
+constexpr char kLogCollectorEndMarker[] = "|||EEXXIITT|||";
 
 class LogCollectorServer;
 

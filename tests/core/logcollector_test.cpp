@@ -55,14 +55,25 @@ TEST(LogCollectorTest, ServesAnApplicationAndEndsWithIt)
     EXPECT_TRUE(Soon([&] { return OsTestInstallation::Read(log) == "one two"; }));
     EXPECT_TRUE(Soon([&] { return !std::filesystem::exists(unused); }));
 
+    // A peer ends with the mark that every version of the suite sends.
+    const std::string ended = installation.Var("/log.run/ended.log");
+    COsSocket ending;
+    ASSERT_EQ(ending.Connect("127.0.0.1", port), OS_STS_SUCCESS);
+    size_t count = 0;
+    ending.WriteString(("<log><logfile>" + ended + "</logfile></log>text").c_str(), &count);
+    EXPECT_TRUE(Soon([&] { return OsTestInstallation::Read(ended) == "text"; }));
+    ending.WriteString("|||EEXXIITT|||", &count);
+    unsigned char none = 0;
+    EXPECT_EQ(ending.Read(&none, 1, &count, 5000), OS_STS_PROCESSEXITED);  // the collector hangs up
+    EXPECT_EQ(OsTestInstallation::Read(ended), "text");
+    ending.Close(true);
+
     // Whoever connects gets logs written, and no other files.
     const std::string other = installation.Var("/other.txt");
     OsTestInstallation::Write(other);
     COsSocket peer;
     ASSERT_EQ(peer.Connect("127.0.0.1", port), OS_STS_SUCCESS);
-    size_t count = 0;
     peer.WriteString(("<log><logfile>" + other + "</logfile></log>text").c_str(), &count);
-    unsigned char none = 0;
     EXPECT_NE(peer.Read(&none, 1, &count, 0), OS_STS_SUCCESS);  // it hangs up
     EXPECT_TRUE(std::filesystem::exists(other));
     EXPECT_EQ(OsTestInstallation::Read(other), "");
