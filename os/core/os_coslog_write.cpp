@@ -63,18 +63,28 @@ void LogWriteAll(int file, const char* text, size_t length)
 }
 
 // Opens for appending. What it creates is for everybody; the umask belongs to the process and stays.
-int LogOpenAppend(const LogTarget& target, int flags)
+int LogOpenAppend(const LogTarget& target)
 {
     const char* const path = target.path.c_str();
-    flags |= O_WRONLY | O_APPEND | O_CLOEXEC;
+    int flags = O_WRONLY | O_APPEND | O_CLOEXEC;
+    // Everybody may write to that folder: follow no link, and don't wait for the reader of a pipe.
+    const bool shared = target.path == kLogLastResort;
+    if (shared)
+        flags |= O_NOFOLLOW | O_NONBLOCK;
     int file = open(path, flags);
     if (file < 0 && errno == ENOENT) {
         file = open(path, flags | O_CREAT, 0666);
         if (file >= 0)
             fchmod(file, 0666);
     }
-    struct stat status;
-    if (file < 0 || target.uid == static_cast<uid_t>(-1) || fstat(file, &status) != 0)
+    struct stat status {};
+    if (file < 0 || fstat(file, &status) != 0)
+        return file;
+    if (shared && !S_ISREG(status.st_mode)) {
+        close(file);
+        return -1;
+    }
+    if (target.uid == static_cast<uid_t>(-1))
         return file;
     if (status.st_uid != target.uid || status.st_gid != target.gid)
         (void)!fchown(file, target.uid, target.gid);
@@ -122,7 +132,7 @@ void COsLogImpl::Flush()
     const LogTarget& target = Target();
     if (target.path.empty())
         return;
-    const OsDescriptor file(LogOpenAppend(target, 0));
+    const OsDescriptor file(LogOpenAppend(target));
     if (file)
         fsync(file.Get());
 }
@@ -198,7 +208,7 @@ bool COsLogImpl::WriteLine(LogSlot& slot, LogLine& line, int level, const char* 
     }
     // One write each, so that the lines of several threads and processes don't mix.
     LogWriteAll(file.Get(), slot.buffer, length);
-    if (!m_flushing && level != OS_LOG_ERROR && level != OS_LOG_SERIOUS && !(level & OS_LOG_FLUSH))
+    if (!m_flushing && !(level & (OS_LOG_ERROR | OS_LOG_SERIOUS | OS_LOG_FLUSH)))
         return false;
     fsync(file.Get());
     return true;
@@ -303,19 +313,13 @@ size_t COsLogImpl::PrintLine(LogSlot& slot, const LogLine& line, const char* for
 // The log's file, else one in the folder for temporary files, which then stays the log; -1 without any.
 int COsLogImpl::Open(const LogTarget*& target)
 {
-    int file = LogOpenAppend(*target, 0);
+    int file = LogOpenAppend(*target);
     if (file >= 0)
         return file;
-    file = LogOpenAppend(*target, 0);
+    file = LogOpenAppend(*target);
     if (file < 0) {
         target = &UseLastResort();
-        // Everybody may write to this folder: follow no link, and don't wait for the reader of a pipe.
-        file = LogOpenAppend(*target, O_NOFOLLOW | O_NONBLOCK);
-        struct stat status;
-        if (file >= 0 && (fstat(file, &status) != 0 || !S_ISREG(status.st_mode))) {
-            close(file);
-            file = -1;
-        }
+        file = LogOpenAppend(*target);
     }
     if (file >= 0)
         COsFile::SetAccessWorld(nullptr, file);

@@ -210,16 +210,21 @@ TEST_F(LogTest, IsSilentUntilSetUpAndForOneThreadAlone)
 
 TEST_F(LogTest, FollowsNoLinkInTheFolderForTemporaryFiles)
 {
+    constexpr char kLastResort[] = "/tmp/zor.log";
     const std::string victim = m_installation.Var("/victim");
     OsTestInstallation::Write(victim, "precious");
-    std::filesystem::remove("/tmp/zor.log");
-    std::filesystem::create_symlink(victim, "/tmp/zor.log");
+    std::filesystem::remove(kLastResort);
     std::filesystem::create_directories(m_path);  // can't be opened
     Open(0);
+    OsLogProgress("somewhere");
+    EXPECT_NE(OsTestInstallation::Read(kLastResort).find("somewhere"), std::string::npos);
+
+    std::filesystem::remove(kLastResort);
+    std::filesystem::create_symlink(victim, kLastResort);
     OsLogProgress("nowhere");
     EXPECT_EQ(COsLog::GetHopeless(), 99);
     EXPECT_EQ(OsTestInstallation::Read(victim), "precious");
-    std::filesystem::remove("/tmp/zor.log");
+    std::filesystem::remove(kLastResort);
 }
 
 TEST_F(LogTest, RemovesOldRunFoldersThatNobodyUses)
