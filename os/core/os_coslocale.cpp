@@ -334,8 +334,15 @@ const char* COsLocale::GetLanguageLexicon(int a_iLanguage)
         OsLogError("SetLanguage out of range...");
         return kLocaleRows[OS_LANGUAGE_ENGLISH].lexicon;
     }
-    if (const EOSLANGUAGE language = CheckLanguage(a_iLanguage, true))
-        return kLocaleRows[language].lexicon;
+    // Scanners know the languages that were registered by themselves. One that came along with its neutral language
+    // goes by that one's name, else they would answer in English.
+    for (int language = a_iLanguage;; language = kLocaleRows[language].neutral) {
+        const EOSLANGSTATE state = s_aeoslangstate[language];
+        if (state == OS_LANGSTATE_ALLOWED || state == OS_LANGSTATE_REGISTERED)
+            return kLocaleRows[language].lexicon;
+        if (LocaleIsNeutral(language))
+            break;
+    }
     OsLogError("GetLanguageLexicon: language not supported %d", a_iLanguage);
     return kLocaleRows[OS_LANGUAGE_ENGLISH].lexicon;
 }

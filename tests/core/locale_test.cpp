@@ -40,6 +40,7 @@ TEST_F(LocaleTest, RegistersAModelsLanguages)
     EXPECT_STREQ(m_locale.GetLanguageName(), "en_usa");
     EXPECT_EQ(m_locale.SetLanguage(uint16_t{52}), OS_STS_SUCCESS);  // as scanning applications number it
     EXPECT_STREQ(m_locale.GetLanguageName(), "en_gbr");
+    EXPECT_STREQ(m_locale.GetLanguageLexicon(0), "en_usa");  // what the scanner knows it as
     EXPECT_EQ(m_locale.SetLanguage("xx_xxx"), OS_STS_FAIL);
     EXPECT_EQ(m_locale.SetLanguage(131), OS_STS_BADARG);
     EXPECT_STREQ(m_locale.GetLanguageName(), "en_gbr");
