@@ -533,4 +533,5 @@ int COsResource::CheckVersion(const char*, bool, bool)
     return 0;
 }
 
+// A file's directory is found with a few small reads each time: nothing is kept that could grow old.
 void OsResourceCleanupStatic() {}
