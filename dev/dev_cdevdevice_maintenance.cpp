@@ -124,6 +124,7 @@ EDEVSTS CDevDevice::DiagnosticSend(EDBID_FIRMWARE firmware, const char* type, co
     return Dispatch(SendCommand(m_opentask, "diagnosticrun", firmware), context, false, firmware);
 }
 
+// The thread of the cycling parts asks for these.
 EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
 {
     OS_FORWARD(m_database, DEV_STS_FAIL);
@@ -139,7 +140,8 @@ EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
         OsLogError("pdblookupenum is NULL...%d", value);
         return DEV_STS_FAIL;
     }
-    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon, m_database);
+    constexpr bool kSettingsStay = true;
+    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon, DpContext(m_database, kSettingsStay));
 }
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE firmware, EDBID id)

@@ -53,6 +53,12 @@ int CDevImpl::GetDeviceStatus()
     return m_pod->devdevice ? m_pod->devdevice->GetDeviceStatus() : kOffline;
 }
 
+bool CDevImpl::IsOnline()
+{
+    constexpr int kAllOnline = 2;
+    return GetDeviceStatus() == kAllOnline;
+}
+
 EDEVSTS CDevImpl::GetDeviceStatusCallback()
 {
     return m_pod->callbackstatus;

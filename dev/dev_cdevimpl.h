@@ -76,8 +76,15 @@ struct DevCalibration {
     COsThread* thread = nullptr;
 };
 
+// The value that keeps a part of the scanner moving while diagnostics are open.
+constexpr int DevCycleOf(EDBID part)
+{
+    return part == DB_ID_DIAGFLATBED ? int{DB_ID_DIAGFLATBED_ENUM_CYCLE} : int{DB_ID_DIAGCOOLINGFAN_ENUM_CYCLE};
+}
+
 struct DevDiagnostic {
-    int nesting = 0;
+    int nesting = 0;                   // begins without an end
+    unsigned papersources = 0;         // bits of those at which an elevator can stop
     COsThread* thread = nullptr;
 };
 
@@ -256,6 +263,7 @@ public:
 
     static const char* GetLexiconStatus(EDEVSTS status);
     int GetDeviceStatus();
+    bool IsOnline();  // every loaded module is
     EDEVSTS GetDeviceStatusCallback();
     void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);
@@ -376,7 +384,7 @@ public:
     EDEVSTS ProcessImageSecondary(COsThread* scanthread, ProcessImageData* item);
     void ProcessImageCleanup();
 
-    // ---- Values that live in the scanner ----
+    // ---- Values that live in the scanner: dev_cdevimpl_values.cpp ----
 
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
     EDEVSTS ClearMeters();
@@ -405,7 +413,7 @@ public:
     static ValueCallback CallBackSetIndexingDocument, CallBackGetIndexingDocument, CallBackSetIndexingSheet,
         CallBackGetIndexingSheet;
 
-    // ---- Calibration and diagnostics ----
+    // ---- Calibration and diagnostics: dev_cdevimpl_calibrate.cpp, dev_cdevimpl_diagnostic.cpp ----
 
     EDEVSTS CalibrateBegin();
     EDEVSTS CalibrateRun();
@@ -423,7 +431,7 @@ public:
     void DiagnosticRunCycle();
     void DiagnosticRunCycle(EDBID id, int* last, long long* deadline, int period);
 
-    // ---- Reset, download and pass-through ----
+    // ---- Reset, download and pass-through: dev_cdevimpl_service.cpp ----
 
     EDEVSTS ResetScanner();
     EDEVSTS DownloadBegin(const char* file, unsigned size);
@@ -435,7 +443,7 @@ public:
     EDEVSTS Appinput(const char* text);
     void DevDataCommGetSocketInfo(const char** address, const char** port);
 
-    // ---- Logs ----
+    // ---- Logs: dev_cdevimpl_log.cpp ----
 
     EDEVSTS GetVersionInfo(DeviceLog* log, bool flag);
     EDEVSTS GetLog(DeviceLog* log, bool flag);
@@ -478,6 +486,8 @@ private:
 
     void LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware);
     bool IsImageAvailableKnown();
+
+    EDEVSTS DiagnosticSend(EDEVSTS (CDevDevice::*command)(EDBID_FIRMWARE));
 
     bool QueryEcdo(EDBID_FIRMWARE firmware, COsXmlTask* task, DbEcdoHeader* list, DbEcdoCustomHeader* customlist);
 };

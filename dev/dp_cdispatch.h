@@ -12,11 +12,12 @@ struct DeviceLog;
 struct DpContext {
     DpContext() = default;
     DpContext(std::nullptr_t) {}
-    DpContext(CDatabase* target) : database(target) {}
+    DpContext(CDatabase* target, bool settingsstay = false) : database(target), keepssettings(settingsstay) {}
     DpContext(DeviceLog* target) : log(target) {}
 
     CDatabase* database = nullptr;
     DeviceLog* log = nullptr;
+    bool keepssettings = false;  // read beside the thread that changes them: only the model configuration learns
 };
 
 // The code of each status word of a reply.

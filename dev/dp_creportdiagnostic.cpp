@@ -43,7 +43,7 @@ EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagnostictype(OsXmlCallback* ele
 // The result belongs to the capability that the diagnostic is named after. One that stands on "cycle" goes on cycling.
 EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagnosticvalue(OsXmlCallback* element)
 {
-    CDatabase* const database = DpDatabase(element);
+    CDatabase* const database = DpSettings(element);
     if (!database)
         return OS_STS_SUCCESS;
     const DbLookup2* const lookup = database->LookupLexicon(m_type);

@@ -16,6 +16,12 @@ inline CDatabase* DpDatabase(const OsXmlCallback* element)
     return static_cast<const DpContext*>(element->pvArg)->database;
 }
 
+// Where settings may be stored; null when they are to stay.
+inline CDatabase* DpSettings(const OsXmlCallback* element)
+{
+    return static_cast<const DpContext*>(element->pvArg)->keepssettings ? nullptr : DpDatabase(element);
+}
+
 inline DeviceLog* DpLog(const OsXmlCallback* element)
 {
     return static_cast<const DpContext*>(element->pvArg)->log;

@@ -152,7 +152,7 @@ EOSSTS DpStoreNumber(const OsXmlCallback* element, const char* key)
 
 EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit)
 {
-    CDatabase* const database = DpDatabase(element);
+    CDatabase* const database = DpSettings(element);
     const DpSetting* const setting = DpFindSetting(element->szTag);
     if (!database || !setting)
         return OS_STS_SUCCESS;

@@ -160,7 +160,8 @@ void CDatabase::ClearDbState(EDBSTATE state) { CDbDatum::ClearDbState(state); }
 
 int CDatabase::TestDbState(EDBSTATE state)
 {
-    return static_cast<int>(CDbDatum::ms_pdatumcommon->state & (1u << (state % 32)));
+    const auto bit = static_cast<EDBSTATE>(state % 32);
+    return CDbDatum::TestDbState(bit) ? static_cast<int>(1u << bit) : 0;
 }
 
 EDBSTS CDatabase::RegisterCallback(EDBCALLBACK kind, EDBID id, EDBBIN bin, DbCallback callback, void* user)

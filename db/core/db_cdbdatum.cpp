@@ -238,7 +238,7 @@ void CDbDatum::SetDbState(EDBSTATE state)
         OsLogError("Unrecognized a_edbstate...%d", state);
         return;
     }
-    ms_pdatumcommon->state |= 1u << state;
+    State().fetch_or(1u << state, std::memory_order_relaxed);
 }
 
 void CDbDatum::ClearDbState(EDBSTATE state)
@@ -247,7 +247,7 @@ void CDbDatum::ClearDbState(EDBSTATE state)
         OsLogError("Unrecognized a_edbstate...%d", state);
         return;
     }
-    ms_pdatumcommon->state &= ~(1u << state);
+    State().fetch_and(~(1u << state), std::memory_order_relaxed);
 }
 
 CDbDatum* CDbDatum::GetModified()
@@ -319,10 +319,11 @@ EDBSTS CDbDatum::InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVI
 
 EDBACCESS CDbDatum::GetAccess() const
 {
-    if (m_window == 0 || m_access != DB_ACCESS_UNDEFINED)
-        return m_access;
+    const EDBACCESS own = Access().load(std::memory_order_relaxed);
+    if (m_window == 0 || own != DB_ACCESS_UNDEFINED)
+        return own;
     const CDbDatum* const base = Base();
-    return base ? base->m_access : DB_ACCESS_UNDEFINED;
+    return base ? base->GetAccess() : DB_ACCESS_UNDEFINED;
 }
 
 EDBACCESS CDbDatum::SetAccess(EDBACCESS access)
@@ -335,7 +336,7 @@ EDBACCESS CDbDatum::SetAccess(EDBACCESS access)
         Notify(DB_NOTIFY_ACCESS, this, true);
     else
         Notify(static_cast<EDBNOTIFY>(255), this, false);
-    m_access = access;
+    Access().store(access, std::memory_order_relaxed);
     return former;
 }
 
@@ -465,7 +466,7 @@ int CDbDatum::GetCurrentLong()
         OsLogError("%d is not a DB_DATATYPE_LONG...", m_id);
     if (!TestDbState(DB_STATE_FIXCURRENT))
         Call(DB_CALLBACK_GETLONG);
-    return m_long.current;
+    return GetCurrentLongNoCallback();
 }
 
 EDBSTS CDbDatum::SetCurrentLong(int value)
@@ -485,7 +486,7 @@ EDBSTS CDbDatum::ForceCurrentLong(int value)
     if (m_id != DB_ID_WINDOWBIN)
         MarkProfileDifference(value != m_long.profile);
     m_long.previous = m_long.current;
-    m_long.current = value;
+    SetCurrentLongSimple(value);
     Call(DB_CALLBACK_SETLONG);
     MarkTwinDifferences(value);
 
@@ -499,7 +500,7 @@ EDBSTS CDbDatum::ForceCurrentLong(int value)
 void CDbDatum::CopyCurrentLong(int value)
 {
     m_long.previous = m_long.current;
-    m_long.current = value;
+    SetCurrentLongSimple(value);
 }
 
 void CDbDatum::FixDefaultResetLong(int value)

@@ -6,6 +6,8 @@
 // CDbDatum copies of the window-level settings, with values of their own but without a kind: never cast those, ask the
 // item of window 0.
 
+#include <atomic>
+
 #include "db/core/db_lookup2.h"
 #include "db/core/db_types.h"
 
@@ -59,7 +61,7 @@ public:
     static CDbDatum* DbDatumFindNextInBin(CDbDatum* datum);
     static void SetDbState(EDBSTATE state);
     static void ClearDbState(EDBSTATE state);
-    static bool TestDbState(EDBSTATE state) { return (ms_pdatumcommon->state >> state & 1) != 0; }
+    static bool TestDbState(EDBSTATE state) { return (State().load(std::memory_order_relaxed) >> state & 1) != 0; }
     static CDbDatum* GetModified();
     static void ClearModified();
 
@@ -93,7 +95,7 @@ public:
 
     // Long values
     int GetCurrentLong();  // asks the scanner first, when a callback is registered
-    int GetCurrentLongNoCallback() const { return m_long.current; }
+    int GetCurrentLongNoCallback() const { return Current().load(std::memory_order_relaxed); }
     int GetOwnDefaultLong() const { return m_long.value; }
     int GetRestoreLong() const { return m_long.restore; }
     int GetPreviousLong() const { return m_long.previous; }
@@ -102,7 +104,7 @@ public:
     void SetProfileLong(int value) { m_long.profile = value; }
     EDBSTS SetCurrentLong(int value);
     EDBSTS ForceCurrentLong(int value);
-    void SetCurrentLongSimple(int value) { m_long.current = value; }
+    void SetCurrentLongSimple(int value) { Current().store(value, std::memory_order_relaxed); }
     void CopyCurrentLong(int value);
     void FixDefaultResetLong(int value);
 
@@ -142,6 +144,11 @@ protected:
     EDBCONTAINERTYPE m_containertype;
 
 private:
+    // One command at a time changes the settings, but threads of the device session read these meanwhile.
+    static std::atomic_ref<uint32_t> State() { return std::atomic_ref(ms_pdatumcommon->state); }
+    std::atomic_ref<int32_t> Current() const { return std::atomic_ref(const_cast<int32_t&>(m_long.current)); }
+    std::atomic_ref<EDBACCESS> Access() const { return std::atomic_ref(const_cast<EDBACCESS&>(m_access)); }
+
     void Clear();
     EDBSTS CheckText(const char* text) const;
     void Call(EDBCALLBACK kind);
