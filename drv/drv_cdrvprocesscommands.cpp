@@ -39,6 +39,28 @@ const CDrvProcessCommands::Command CDrvProcessCommands::kCommands[] = {
     {"getoutput", kScanning, &CDrvProcessCommands::GetOutput},
     {"imageend", kScanning, &CDrvProcessCommands::ImageEnd},
     {"scanend", kScanning, &CDrvProcessCommands::ScanEnd},
+    {"calibratebegin", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"calibrateend", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"calibratereset", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"diagnosticbegin", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"diagnosticrun", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"diagnosticend", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"downloadbegin", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"downloadrun", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"downloadend", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"clearlog", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"resetscanner", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"getcartridgedetected", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"setconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"resetconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"setocpbuttons", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"sortappconfig", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"appinput", kSession | kHeld, &CDrvProcessCommands::Serve},
+    {"getconsumablemeters", kSession | kHeld, &CDrvProcessCommands::GetConsumableMeters},
+    {"passthroughdevicemanager", kSession | kHeld, &CDrvProcessCommands::PassThroughDeviceManager},
+    {"passthroughziriv", kSession | kHeld, &CDrvProcessCommands::PassThroughZiriv},
+    {"userinput", kScanning, &CDrvProcessCommands::UserInput},
     {"scanrequeststop", kScanning, nullptr},  // CDriver::ScanRequestStop, which runs beside the others
 };
 
@@ -79,6 +101,7 @@ EOSSTS CDrvProcessCommands::EnterCommand(OsXmlCallback* element)
     if (m_command)
         m_refusal = "fail";
     m_command = FindCommand(element->szTag);
+    m_content = element->szContent;
     return OS_STS_SUCCESS;
 }
 

@@ -70,6 +70,14 @@ private:
     const char* ImageEnd();
     const char* ScanEnd();
 
+    // The scanner's services: drv_cdrvprocesscommands_services.cpp
+    const char* Serve();
+    const char* GetConsumableMeters();
+    const char* PassThroughDeviceManager();
+    const char* PassThroughZiriv();
+    const char* UserInput();
+    const char* HandOn(const char* reply);
+
     // Status words; "success" is kSuccess.
     const char* SetOne(const Setting& setting);
     const char* StatusWord(EDBSTS status) const;
@@ -86,6 +94,7 @@ private:
     const char* m_task = nullptr;
     const Command* m_command = nullptr;
     const char* m_refusal = nullptr;  // why the task isn't one known command
+    std::string m_content;            // what stands between the command's tags
     std::vector<Argument> m_arguments;
     std::vector<Setting> m_settings;  // of setmany
     bool m_sessionopened = false;     // the modules' sessions begin once

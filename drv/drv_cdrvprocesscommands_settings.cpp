@@ -12,43 +12,13 @@
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvguiimpl.h"
 #include "drv/drv_cdrvprocesscommands.h"
+#include "drv/drv_scopes.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
 
 constexpr char kSuccess[] = "success";
-
-// A state of the database for as long as a command runs.
-class DbStateScope {
-public:
-    DbStateScope(CDatabase* database, EDBSTATE state) : m_database(database), m_state(state) { database->SetDbState(state); }
-    ~DbStateScope() { m_database->ClearDbState(m_state); }
-    DbStateScope(const DbStateScope&) = delete;
-    DbStateScope& operator=(const DbStateScope&) = delete;
-
-private:
-    CDatabase* m_database;
-    EDBSTATE m_state;
-};
-
-// The scanner for one command: value callbacks talk to it.
-class DevResourceScope {
-public:
-    explicit DevResourceScope(CDev* dev) : status(dev->ResourceLock()), m_dev(dev) {}
-    ~DevResourceScope()
-    {
-        if (status == DEV_STS_SUCCESS)
-            m_dev->ResourceUnlock();
-    }
-    DevResourceScope(const DevResourceScope&) = delete;
-    DevResourceScope& operator=(const DevResourceScope&) = delete;
-
-    const EDEVSTS status;
-
-private:
-    CDev* m_dev;
-};
 
 bool IsOneOfSorts(const std::string& id)
 {

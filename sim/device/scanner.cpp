@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
+#include <filesystem>
+#include <thread>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -77,20 +80,20 @@ const Scanner::Command Scanner::kCommands[] = {
     {"setocpbuttons", &Scanner::Accept, false},
     {"getocpbutton", &Scanner::GetOcpButton, false},
     {"getecdo", &Scanner::GetEcdo, false},
-    {"calibratebegin", &Scanner::Accept, false},
-    {"calibraterun", &Scanner::Accept, false},
+    {"calibratebegin", &Scanner::CalibrateBegin, false},
+    {"calibraterun", &Scanner::ServiceRun, false},
     {"calibratereset", &Scanner::Accept, false},
-    {"calibrateend", &Scanner::Accept, false},
-    {"diagnosticbegin", &Scanner::Accept, false},
+    {"calibrateend", &Scanner::ServiceEnd, false},
+    {"diagnosticbegin", &Scanner::ServiceBegin, false},
     {"diagnosticrun", &Scanner::DiagnosticRun, false},
-    {"diagnosticend", &Scanner::Accept, false},
-    {"downloadbegin", &Scanner::Accept, false},
-    {"downloadrun", &Scanner::Accept, false},
-    {"downloadend", &Scanner::Accept, false},
+    {"diagnosticend", &Scanner::ServiceEnd, false},
+    {"downloadbegin", &Scanner::DownloadBegin, false},
+    {"downloadrun", &Scanner::ServiceRun, false},
+    {"downloadend", &Scanner::ServiceEnd, false},
     {"getlog", &Scanner::GetLog, false},
     {"getdebuglog", &Scanner::GetLog, false},
-    {"clearlog", &Scanner::Accept, false},
-    {"eolreset", &Scanner::Accept, false},
+    {"clearlog", &Scanner::ClearLog, false},
+    {"eolreset", &Scanner::EolReset, false},
 };
 
 std::string Scanner::Do(const Element& command, std::string& reports)
@@ -98,10 +101,16 @@ std::string Scanner::Do(const Element& command, std::string& reports)
     // The driver's functions may ask the module in turn: wait for them without the lock.
     if (command.name == "sessionend" || command.name == "interfaceclose")
         m_callbacks.Stop();
-    const std::lock_guard lock(m_lock);
+    std::unique_lock lock(m_lock);
     if (command.name == "interfaceopen")
         m_script = Script::Read();
-    return Handle(command, reports);
+    const std::string status = Handle(command, reports);
+    // Others may ask the module meanwhile.
+    const auto duration = m_script.durations.find(ScriptName(command));
+    const int milliseconds = duration == m_script.durations.end() ? 0 : duration->second;
+    lock.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    return status;
 }
 
 std::string Scanner::ScriptName(const Element& command)
@@ -278,7 +287,8 @@ bool Scanner::Check(const Element& command, const std::set<std::string>& own, st
 std::string Scanner::GetMeter(const Element&, std::string& reports)
 {
     std::string meters;
-    for (const char* const id : {"meterfirstscan", "meterlampfront", "meterlamprear", "meterpagecount", "meterpower", "metertransport"})
+    for (const char* const id : {"meterfirstscan", "meterlampfront", "meterlamprear", "meterpagecount", "meterpower", "metertransport",
+                                 "meterrearexit", "metertray"})
         meters += Tag(id, ValueOf(id));
     reports += Tag("reportmeter", meters);
     return "success";
@@ -325,7 +335,7 @@ std::string Scanner::GetLog(const Element& command, std::string& reports)
     COsFile::GetTempDir(folder, sizeof folder);
     const std::string& type = command.Get("logtype");
     const std::string file = std::string(folder) + "/scannerlog_" + (type.empty() ? "debug" : type) + ".txt";
-    const std::string text = "Simulated scanner\nPages: " + ValueOf("meterpagecount") + "\n";
+    const std::string text = "Simulated scanner\n" + (m_clearedlogs.contains(type) ? "" : "Pages: " + ValueOf("meterpagecount") + "\n");
     if (COsFile::WriteFile(file.c_str(), text.c_str()) != OS_STS_SUCCESS)
         return "fail";
     if (command.name == "getdebuglog")
@@ -337,8 +347,55 @@ std::string Scanner::GetLog(const Element& command, std::string& reports)
     return "success";
 }
 
+std::string Scanner::ClearLog(const Element& command, std::string&)
+{
+    m_clearedlogs.insert(command.Get("logtype"));
+    return "success";
+}
+
+std::string Scanner::EolReset(const Element&, std::string&)
+{
+    std::erase_if(m_values, [](const auto& value) { return value.first.starts_with("meter"); });
+    return "success";
+}
+
+// Calibration, diagnostics and download are each begun, run and ended. Only diagnostics are begun again while they are open.
+std::string Scanner::ServiceBegin(const Element& command, std::string&)
+{
+    m_services.insert(command.name.substr(0, command.name.size() - strlen("begin")));
+    return "success";
+}
+
+std::string Scanner::ServiceRun(const Element& command, std::string&)
+{
+    return m_services.contains(command.name.substr(0, command.name.size() - strlen("run"))) ? "success" : "invalidstate";
+}
+
+std::string Scanner::ServiceEnd(const Element& command, std::string&)
+{
+    return m_services.erase(command.name.substr(0, command.name.size() - strlen("end"))) ? "success" : "invalidstate";
+}
+
+std::string Scanner::CalibrateBegin(const Element& command, std::string& reports)
+{
+    ServiceBegin(command, reports);
+    return WarmUp(reports) ? "lampswarming" : "success";
+}
+
+// The firmware must be there, whole.
+std::string Scanner::DownloadBegin(const Element& command, std::string& reports)
+{
+    const Element* const data = command.Find("datafile");
+    std::error_code error;
+    if (!data || std::filesystem::file_size(data->Get("filename"), error) != std::strtoull(data->Get("datasize").c_str(), nullptr, 10) || error)
+        return "fail";
+    return ServiceBegin(command, reports);
+}
+
 std::string Scanner::DiagnosticRun(const Element& command, std::string& reports)
 {
+    if (ServiceRun(command, reports) != "success")
+        return "invalidstate";
     const std::string& value = command.Get("diagnosticvalue");
     reports += Tag("reportdiagnostic", Tag("diagnostictype", command.Get("diagnostictype")) +
                                            (value.empty() ? "" : Tag("diagnosticvalue", value)));
@@ -421,9 +478,22 @@ std::string Scanner::SetWindowOrder(const Element& command, std::string&)
 
 // ---- Scan ----
 
-std::string Scanner::ScanBegin(const Element& command, std::string& reports)
+// True while the lamps aren't ready, with a report of how long that takes.
+bool Scanner::WarmUp(std::string& reports)
 {
     using namespace std::chrono;
+    const auto now = steady_clock::now();
+    if (m_lampson == steady_clock::time_point())
+        m_lampson = now;
+    const auto left = m_lampson + seconds(m_script.lampseconds) - now;
+    if (left <= steady_clock::duration::zero())
+        return false;
+    reports += Tag("reportlampstatus", Tag("lampwarmuptime", static_cast<long>(ceil<seconds>(left).count())));
+    return true;
+}
+
+std::string Scanner::ScanBegin(const Element& command, std::string& reports)
+{
     if (command.Get("notificationonly") == "true")
         return "success";
     if (m_feeder || m_order.empty())
@@ -432,13 +502,8 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
     m_script = Script::Read();
     m_script.answers = std::move(answers);
 
-    const auto now = steady_clock::now();
-    if (m_lampson == steady_clock::time_point())
-        m_lampson = now;
-    if (const auto left = m_lampson + seconds(m_script.lampseconds) - now; left > steady_clock::duration::zero()) {
-        reports += Tag("reportlampstatus", Tag("lampwarmuptime", static_cast<long>(ceil<seconds>(left).count())));
+    if (WarmUp(reports))
         return "lampswarming";
-    }
 
     // A source such as "adfflatbed" means the glass when the feeder is empty.
     const bool glass = m_papersource == "flatbed" || (m_papersource.ends_with("flatbed") && m_script.steps.empty());

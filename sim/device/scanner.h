@@ -49,6 +49,13 @@ private:
     std::string GetOcpButton(const Element& command, std::string& reports);
     std::string GetEcdo(const Element& command, std::string& reports);
     std::string GetLog(const Element& command, std::string& reports);
+    std::string ClearLog(const Element& command, std::string& reports);
+    std::string EolReset(const Element& command, std::string& reports);
+    std::string ServiceBegin(const Element& command, std::string& reports);
+    std::string ServiceRun(const Element& command, std::string& reports);
+    std::string ServiceEnd(const Element& command, std::string& reports);
+    std::string CalibrateBegin(const Element& command, std::string& reports);
+    std::string DownloadBegin(const Element& command, std::string& reports);
     std::string DiagnosticRun(const Element& command, std::string& reports);
 
     std::string SetupBegin(const Element& command, std::string& reports);
@@ -67,6 +74,7 @@ private:
     std::string ValueOf(const std::string& id) const;
     int NumberOf(const std::string& id) const;
     void Connect(bool online, int milliseconds);
+    bool WarmUp(std::string& reports);
 
     std::mutex m_lock;
     Script m_script;
@@ -75,6 +83,8 @@ private:
     bool m_flatbed = false;  // an accessory with a module of its own
     bool m_online = true;
     std::map<std::string, std::string> m_values;  // settings and meters that the driver has changed
+    std::set<std::string> m_services;     // that are open: calibrate, diagnostic, download
+    std::set<std::string> m_clearedlogs;
     std::set<std::string> m_cameras;
     std::map<std::string, ScanWindow> m_windows;
     std::vector<std::string> m_order;

@@ -88,6 +88,9 @@ Script Script::Read()
             script.pads.push_back(pad);
         } else if (word == "pieces") {
             words >> script.pieces;
+        } else if (word == "takes") {
+            words >> word;
+            words >> script.durations[word];
         } else {
             script.steps.push_back({.kind = ScriptStep::Status, .status = word});
         }

@@ -5,7 +5,7 @@
 //
 //     inquiry everything        the scanner is the one of sim/models/everything.xml (feeder, everything, flatbed)
 //     accessory zor_platen      a flatbed accessory with a module of its own, in the lib folder of that model
-//     lampswarming 2            the lamps need two seconds after the first scanbegin
+//     lampswarming 2            the lamps need two seconds after the first scanbegin or calibratebegin
 //     paper 9920 14030          the following sheets have this size, in 1/1200 inch (8.5 x 11 inches at first)
 //     sheet                     a sheet; with fields for the report of its images: sheet multifeed=true patchtype=patchtype4
 //     sheets 5                  five of them
@@ -18,11 +18,13 @@
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
 //     pad ziriv.setinput 40000 1  the reply is that many bytes longer, once
 //     pieces 3                  image processing sends each reply in three pieces
+//     takes calibraterun 300    this command answers after 300 ms
 //
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
 // task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there,
 // those of image processing and of the drvlet ziriv.setinput and drvlet.setinput.
 
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -66,6 +68,7 @@ struct Script {
     std::vector<ScriptPad> pads;
     int pieces = 1;
     ScriptFields scanend;
+    std::map<std::string, int> durations;  // milliseconds by command
     bool refills = false;  // there is always enough paper
 
     static Script Read();

@@ -165,7 +165,7 @@ TEST_F(Session, SendsTheSettings)
     Commands();
     // Whatever fails, the scanner hears the end of the set-up.
     EXPECT_EQ(m_device->SetAttributes(false, false), DEV_STS_DISCONNECTED);
-    EXPECT_EQ(Commands(), "setupbegin setconfig setupend ");
+    EXPECT_EQ(Commands(), "setupbegin getconfig getconfig setconfig setupend ");
 
     EXPECT_EQ(m_device->SetAttributes(false, false), DEV_STS_SUCCESS);
     const std::string commands = Commands();

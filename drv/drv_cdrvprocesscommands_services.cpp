@@ -1,0 +1,149 @@
+#define OS_UNIT "drv_cdrvprocesscommands"
+// The scanner's services: calibration, diagnostics, firmware, logs, consumables, and texts for its modules.
+
+#include <cstdlib>
+#include <cstring>
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "drv/drv_cdrvprocesscommands.h"
+#include "drv/drv_scopes.h"
+#include "drv/drv_text.h"
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosxml.h"
+#include "os/xml/os_cosxmltask.h"
+
+namespace {
+
+std::string DrvPart(const std::string& content, std::string_view name)
+{
+    for (const DrvElement& element : DrvElements(content))
+        if (element.name == name)
+            return element.content;
+    return "";
+}
+
+// A calibration that runs on is no failure.
+EDEVSTS DrvCalibrateBegin(CDev* dev, const std::string&)
+{
+    dev->CalibrateBegin();
+    const EDEVSTS status = dev->GetCalibrateStatus();
+    return status == DEV_STS_BUSY ? DEV_STS_SUCCESS : status;
+}
+
+// The end tells how the calibration went.
+EDEVSTS DrvCalibrateEnd(CDev* dev, const std::string&)
+{
+    const EDEVSTS status = dev->CalibrateEnd();
+    return status != DEV_STS_SUCCESS ? status : dev->GetCalibrateStatus();
+}
+
+EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content)
+{
+    const std::string data = DrvPart(content, "datafile");
+    return dev->DownloadBegin(DrvPart(data, "filename").c_str(), static_cast<unsigned>(atoi(DrvPart(data, "datasize").c_str())));
+}
+
+EDEVSTS DrvClearLog(CDev* dev, const std::string& content)
+{
+    const std::string type = DrvPart(content, "logtype");
+    return type.empty() ? DEV_STS_BADARG : dev->ClearLog(type.c_str());
+}
+
+struct DrvService {
+    const char* command;
+    EDEVSTS (*serve)(CDev* dev, const std::string& content);
+};
+constexpr DrvService kDrvServices[] = {
+    {"calibratebegin", DrvCalibrateBegin},
+    {"calibraterun", [](CDev* dev, const std::string&) { return dev->CalibrateRun(); }},
+    {"calibrateend", DrvCalibrateEnd},
+    {"calibratereset", [](CDev* dev, const std::string&) { return dev->CalibrateReset(); }},
+    {"diagnosticbegin", [](CDev* dev, const std::string&) { return dev->DiagnosticBegin(true); }},
+    {"diagnosticrun",
+     [](CDev* dev, const std::string& text) { return dev->DiagnosticRun(DrvPart(text, "id").c_str(), DrvPart(text, "value").c_str()); }},
+    {"diagnosticend", [](CDev* dev, const std::string&) { return dev->DiagnosticEnd(); }},
+    {"downloadbegin", DrvDownloadBegin},
+    {"downloadrun", [](CDev* dev, const std::string&) { return dev->DownloadRun(); }},
+    {"downloadend", [](CDev* dev, const std::string&) { return dev->DownloadEnd(); }},
+    {"clearlog", DrvClearLog},
+    {"resetscanner", [](CDev* dev, const std::string&) { return dev->ResetScanner(); }},
+    {"getcartridgedetected", [](CDev* dev, const std::string&) { return dev->GetCartridgeDetected(); }},
+    {"setconsumablemeter", [](CDev* dev, const std::string& text) { return dev->SetConsumableMeter(text.c_str()); }},
+    {"resetconsumablemeter", [](CDev* dev, const std::string& text) { return dev->ResetConsumableMeter(text.c_str()); }},
+    {"setocpbuttons", [](CDev* dev, const std::string& text) { return dev->SetOcpButtons(text.c_str()); }},
+    {"sortappconfig", [](CDev* dev, const std::string& text) { return dev->Sortappconfig(text.c_str()); }},
+    {"appinput", [](CDev* dev, const std::string& text) { return dev->Appinput(text.c_str()); }},
+};
+
+}  // namespace
+
+const char* CDrvProcessCommands::Serve()
+{
+    CDev* const dev = m_driver->GetDev();
+    const DevResourceScope scanner(dev);
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    for (const DrvService& service : kDrvServices)
+        if (std::string_view(service.command) == m_command->name)
+            return Answer(service.serve(dev, m_content));
+    return Answer("badcmd");
+}
+
+const char* CDrvProcessCommands::GetConsumableMeters()
+{
+    CDev* const dev = m_driver->GetDev();
+    const DevResourceScope scanner(dev);
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    char* text = nullptr;
+    const EDEVSTS status = dev->GetConsumableMeters(&text);
+    const OsPtr<char> meters(text);
+    if (status != DEV_STS_SUCCESS)
+        return Answer(status);
+    COsXmlTask* const reply = BeginReply("success");
+    reply->StartCommand("reportconsumablemeters", 1);
+    reply->AddPassThrough(text);
+    reply->FinalizeCommand("reportconsumablemeters");
+    return EndReply();
+}
+
+// What a module answered, with its own status, in a reply of this session.
+const char* CDrvProcessCommands::HandOn(const char* reply)
+{
+    COsXml document;
+    if (!reply || document.DocumentLoad(reply) != OS_STS_SUCCESS)
+        return Answer("fail");
+    std::string content(strlen(reply) + 1, '\0');
+    if (document.NodeGetContent(content.data(), static_cast<int>(content.size())) != OS_STS_SUCCESS)
+        return Answer("fail");
+    BeginReply(nullptr)->AddPassThrough(content.c_str());
+    return EndReply();
+}
+
+const char* CDrvProcessCommands::PassThroughDeviceManager()
+{
+    CDev* const dev = m_driver->GetDev();
+    const DevResourceScope scanner(dev);
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    COsXmlTask task(nullptr, static_cast<uint32_t>(65536 + m_content.size()));
+    task.StartTask(0, 0, nullptr, nullptr);
+    task.StartCommand(m_command->name, 1);
+    task.AddPassThrough(m_content.c_str());
+    task.FinalizeCommand(m_command->name);
+    task.FinalizeTask();
+    return HandOn(dev->ScannerEntry(m_driver->GetDatabase()->GetFirmware(), &task));
+}
+
+const char* CDrvProcessCommands::PassThroughZiriv()
+{
+    CDev* const dev = m_driver->GetDev();
+    const DevResourceScope scanner(dev);
+    return scanner.status != DEV_STS_SUCCESS ? Answer(scanner.status) : HandOn(dev->PassThroughZiriv(m_content.c_str()));
+}
+
+const char* CDrvProcessCommands::UserInput()
+{
+    return Answer(m_driver->GetDev()->UserInput(m_content.c_str()));
+}
