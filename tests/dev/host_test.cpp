@@ -193,6 +193,8 @@ TEST_F(ModuleHost, AnswersDiagnosticsThatTheModelLacks)
     EXPECT_EQ(log.datasize, 0);
     EXPECT_TRUE(COsFile::Exists(log.filename));
     EXPECT_THAT(m_module.Tasks(), IsEmpty());
+    ASSERT_EQ(m_host.DiagnosticBegin(kAdf), 0);
+    m_module.Tasks();
     EXPECT_EQ(m_host.DiagnosticRun("diagimagetest", "true", nullptr), 0);
     EXPECT_EQ(m_host.DiagnosticRun("diagcleanmode", "on", nullptr), 0);
     EXPECT_THAT(m_module.Tasks(true),
