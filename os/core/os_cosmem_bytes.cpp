@@ -10,15 +10,19 @@
 
 namespace {
 
-constexpr std::array<uint32_t, 256> s_au32Table = [] {
-    std::array<uint32_t, 256> table{};
+// How each byte changes the CRC when that many zero bytes follow it: many bytes can be added at once.
+constexpr std::array<std::array<uint32_t, 256>, 16> s_au32Tables = [] {
+    std::array<std::array<uint32_t, 256>, 16> tables{};
     for (uint32_t byte = 0; byte < 256; ++byte) {
         uint32_t value = byte;
         for (int bit = 0; bit < 8; ++bit)
             value = value >> 1 ^ (value & 1 ? 0xEDB88320 : 0);
-        table[byte] = value;
+        tables[0][byte] = value;
     }
-    return table;
+    for (size_t zeros = 1; zeros < tables.size(); ++zeros)
+        for (size_t byte = 0; byte < 256; ++byte)
+            tables[zeros][byte] = tables[zeros - 1][byte] >> 8 ^ tables[0][tables[zeros - 1][byte] & 0xFF];
+    return tables;
 }();
 
 constexpr uint8_t BytesBitMask(int bit)
@@ -115,8 +119,21 @@ uint32_t COsMem::Checksum32Fast(const void* a_pvMem, size_t a_sizetLength, bool 
 {
     uint32_t value = a_blContinue ? ~a_u32Previous : 0xFFFFFFFF;
     const uint8_t* bytes = static_cast<const uint8_t*>(a_pvMem);
-    for (size_t at = 0; bytes && at < a_sizetLength; ++at)
-        value = value >> 8 ^ s_au32Table[(value ^ bytes[at]) & 0xFF];
+    const auto& tables = s_au32Tables;
+    constexpr size_t kStep = std::tuple_size_v<decltype(s_au32Tables)>;
+    for (; bytes && a_sizetLength >= kStep; a_sizetLength -= kStep, bytes += kStep) {
+        uint32_t words[kStep / 4];
+        memcpy(words, bytes, kStep);
+        words[0] ^= value;
+        value = 0;
+        for (size_t i = 0; i < std::size(words); ++i) {
+            const auto* const table = &tables[kStep - 4 - 4 * i];
+            value ^= table[3][words[i] & 0xFF] ^ table[2][words[i] >> 8 & 0xFF] ^ table[1][words[i] >> 16 & 0xFF] ^
+                     table[0][words[i] >> 24];
+        }
+    }
+    for (; bytes && a_sizetLength > 0; --a_sizetLength, ++bytes)
+        value = value >> 8 ^ tables[0][(value ^ *bytes) & 0xFF];
     return ~value;
 }
 

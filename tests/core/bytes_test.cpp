@@ -84,6 +84,7 @@ TEST(Bytes, ChecksumsSearchAndSwab)
     const char* const digits = "123456789";
     EXPECT_EQ(0xCBF43926u, COsMem::Checksum32Fast(digits, 9));
     EXPECT_EQ(0xCBF43926u, COsMem::Checksum32Fast(digits + 4, 5, true, COsMem::Checksum32Fast(digits, 4)));
+    EXPECT_EQ(0x414FA339u, COsMem::Checksum32Fast("The quick brown fox jumps over the lazy dog", 43));
     EXPECT_EQ(0, COsMem::ChecksumInternet(digits, 0));
     EXPECT_EQ(static_cast<uint16_t>(~(0x3231 + 0x33)), COsMem::ChecksumInternet(digits, 3));
     int32_t sum = 0xFFFF;
