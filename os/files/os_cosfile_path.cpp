@@ -12,6 +12,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_cosfileimpl.h"
 
 namespace {
 
@@ -56,6 +57,26 @@ void PathHome(char* path, size_t size)
 }
 
 }  // namespace
+
+bool OsFileJoinItem(char* path, size_t size, const char* folder, const char* name)
+{
+    COsFile::PathSet(path, size, folder);
+    COsFile::PathRemoveTrailingSlash(path);
+    const size_t length = strlen(path);
+    if (length + 1 + strlen(name) >= size) {
+        OsLogError("name is too long...<%s>", name);
+        return false;
+    }
+    COsFile::PathAppend(path, size, name);
+    for (const char* component = path + length; component; component = strchr(component, '/')) {
+        ++component;
+        if (strncmp(component, "..", 2) == 0 && (component[2] == '/' || component[2] == '\0')) {
+            OsLogError("name leads out of the folder...<%s>", name);
+            return false;
+        }
+    }
+    return true;
+}
 
 void COsFile::PathNormalize(char* path, char separator)
 {

@@ -16,6 +16,7 @@
 #include "os/files/os_cosfile.h"
 
 class OsFileMonitor;
+struct OsFilePackageItem;
 
 // A locked range; length 0: a free slot.
 struct OsFileLockSlot {
@@ -94,6 +95,17 @@ public:
     // The compressed file that begins at the source's present position.
     static EOSSTS Decompress(const char* destination, uint64_t* written, COsFile& source, OsFilePackageCallback callback,
                              OsFilePackageProgress* progress);
+
+    // ---- Packages ----
+
+    static EOSSTS PackageAddDirectory(OsFilePackageDetails& details);  // what the current pattern finds
+    static EOSSTS PackageAddFile(OsFilePackageData& data, const OsFileInfo& info);
+    static EOSSTS PackageAddItem(OsFilePackageData& data, const OsFileInfo& info, bool image);
+    static OsFilePackageItem* PackageAddItemGetSlot(OsFilePackageData& data);  // null when the list is full
+    // Opens a file for packing: itself, a copy, or a note that it can't be had. The temporary file, if one was made, is
+    // the caller's to delete.
+    static EOSSTS PackageQvlogOpenFile(OsFilePackageData& data, const char* source, char* temporary, size_t size);
+    static EOSSTS PackageQvlog(OsFilePackageData& data, const char* path);
 };
 
 // Hands a new entry to the logged-in user. A failure is ignored: only an administrator may do it.
@@ -104,3 +116,6 @@ void OsFileInfoFromStat(OsFileInfo* info, const struct stat& status);
 
 // For utimensat: a missing record leaves the entry's time alone.
 timespec OsFileTimeSpec(const OsTimeRecord* record);
+
+// The path of an archive's item below a folder. False when it doesn't fit, or when the name leads out of the folder.
+bool OsFileJoinItem(char* path, size_t size, const char* folder, const char* name);

@@ -18,7 +18,7 @@ public:
 
     // Writing: start, items, finalize. With nameentries, every entry lies below the archive's name up to ".qvlog".
     EOSSTS CompressStart(const char* archive, const char* password, bool nameentries, bool commentrequest);
-    // The view, if any, is the file's mapping, taken over from and handed back to the caller.
+    // A view that the caller has of the file stays the caller's. It isn't used: the file may be cut meanwhile.
     EOSSTS CompressItem(OsFileInfo* info, bool deflate, OsFilePackageCallback callback, OsFilePackageProgress* progress,
                         void** view = nullptr, const char* password = nullptr, const char* name = nullptr,
                         const char* commenttype = nullptr);
