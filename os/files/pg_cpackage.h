@@ -36,6 +36,7 @@ enum EPGDESTINATION : int32_t {
 };
 
 class COsFile;
+struct PgTable;
 
 // The table of the open package and the running stream belong to the process: one package at a time, on one thread.
 class CPackage {
@@ -70,9 +71,12 @@ public:
 
 private:
     EPGSTS Fail(const char* operation, const char* format, ...) __attribute__((format(printf, 3, 4)));
-    EPGSTS FailOpen(const char* operation, const char* format, ...) __attribute__((format(printf, 3, 4)));
+    EPGSTS ReadTable();
+    EPGSTS WriteFiles(COsFile& package);
+    void EndStream();
 
-    int m_file = 0;  // the current one, from 1; 0 when nothing is open
+    PgTable* m_table = nullptr;  // null when nothing is open
+    int m_file = 0;              // the current one, from 1; 0 when nothing is open
     int m_files = 0;
     char m_path[512] = "";
     char m_message[256] = "";
