@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_cdbstamps.h"
 #include "tests/items/support/rules.h"
 
 TEST(PrinterRules, PrintOnSheetOrImage)
@@ -131,22 +132,70 @@ TEST(StampRules, CheckTexts)
     });
 }
 
+// The head of a graphic of that many pixels in a row.
+static std::string StampGraphic(char pixels)
+{
+    std::string picture("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\10\2\0\0\0", 29);
+    picture[19] = pixels;
+    return picture;
+}
+
 TEST(StampRules, OfferTheGraphicsThatExist)
 {
-    // The head of a graphic of one pixel.
-    const std::string picture("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\10\2\0\0\0", 29);
     const OsTestInstallation installation;
     const OsTestDriverServices services;
     const std::string folder = installation.Var("/driver/profiles/stamps/");
-    OsTestInstallation::Write(folder + "a.png", picture);
+    OsTestInstallation::Write(folder + "a.png", StampGraphic(1));
     OsTestDatabase database("everything");
     CDbDatum* const graphic = OsTestFindSetting(database.Get(), "stampgraphicfilename");
     ASSERT_EQ(database->EnumGetCurrentItemCount(graphic), 1);
     OsTestExpect(database.Get(), "stampgraphicfilename=" + folder + "a.png");
 
-    OsTestInstallation::Write(folder + "b.png", picture);
+    OsTestInstallation::Write(folder + "b.png", StampGraphic(1));
     OsTestChange(database.Get(), "stampgraphic=on");
     database->ForceCurrentLong(graphic, graphic->GetCurrentLong());
     EXPECT_EQ(database->EnumGetCurrentItemCount(graphic), 2);
     OsTestExpect(database.Get(), "stampgraphicfilename=" + folder + "a.png");
+}
+
+TEST(StampRules, KeepTheUsersGraphicsBesideTheInstalledOnes)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    std::string installed;
+    {
+        OsTestDatabase database("everything");
+        installed = std::string(database->ProfileGetCurrentProfileDirectory()) + "/stamps/logo.png";
+    }
+    const std::string folder = installation.Var("/driver/profiles/stamps/");
+    const std::string elsewhere = installation.Var("/elsewhere/");
+    OsTestInstallation::Write(installed, StampGraphic(1));
+    OsTestInstallation::Write(elsewhere + "seal.png", StampGraphic(100));
+    OsTestInstallation::Write(elsewhere + "large.png", StampGraphic(101));
+    OsTestInstallation::Write(elsewhere + "photo.png", "JFIF");
+    OsTestDatabase database("everything", nullptr,
+                            [](CDatabase* scanner) { scanner->ConfigRangeSetMax("stampgraphicsize", 100, DB_CONFIGTARGET_MODEL); });
+    OsTestChange(database.Get(), "stampgraphic=on");
+    const auto request = [](const std::string& file) { return "<stampgraphicfilename>" + file + "</stampgraphicfilename>"; };
+    const auto add = [&](const std::string& file) { return database->StampGraphicAdd(request(elsewhere + file).c_str()); };
+    const auto remove = [&](const std::string& file) { return database->StampGraphicDelete(request(file).c_str()); };
+    const auto expect = [&](const std::string& offered) { OsTestExpect(database.Get(), "stampgraphicfilename{" + offered + "}"); };
+
+    for (const char* const refused : {"large.png", "photo.png", "missing.png"})
+        EXPECT_NE(add(refused), DB_STS_SUCCESS) << refused;
+    EXPECT_EQ(add("seal.png"), DB_STS_SUCCESS);
+    EXPECT_EQ(add("seal.png"), DB_STS_SUCCESS);
+    OsTestExpect(database.Get(), "stampgraphicfilename=" + folder + "seal_copy.png");
+
+    EXPECT_NE(remove(elsewhere + "seal.png"), DB_STS_SUCCESS) << "no stamp, but somebody's file";
+    EXPECT_EQ(OsTestInstallation::Read(elsewhere + "seal.png"), StampGraphic(100));
+    EXPECT_EQ(remove(folder + "seal_copy.png"), DB_STS_SUCCESS);
+    expect(installed + " " + folder + "seal.png");
+    OsTestExpect(database.Get(), "stampgraphicfilename=" + installed);
+
+    // An installed one is only hidden.
+    EXPECT_EQ(remove(installed), DB_STS_SUCCESS);
+    expect(folder + "seal.png");
+    EXPECT_TRUE(database->GetDbStamps()->StampGraphicRestore(false, false, false));
+    expect(installed + " " + folder + "seal.png");
 }
