@@ -193,9 +193,12 @@ TEST(StampRules, KeepTheUsersGraphicsBesideTheInstalledOnes)
     expect(installed + " " + folder + "seal.png");
     OsTestExpect(database.Get(), "stampgraphicfilename=" + installed);
 
-    // An installed one is only hidden.
+    // An installed one is only hidden. What the user adds under its name is another one.
     EXPECT_EQ(remove(installed), DB_STS_SUCCESS);
     expect(folder + "seal.png");
+    OsTestInstallation::Write(elsewhere + "logo.png", StampGraphic(2));
+    EXPECT_EQ(add("logo.png"), DB_STS_SUCCESS);
+    EXPECT_EQ(remove(folder + "seal.png"), DB_STS_SUCCESS);
     EXPECT_TRUE(database->GetDbStamps()->StampGraphicRestore(false, false, false));
-    expect(installed + " " + folder + "seal.png");
+    expect(installed + " " + folder + "logo_copy.png");
 }
