@@ -79,7 +79,7 @@ void CDriver::Close()
 
 // Beside a command
 
-const char* CDriver::GetDriverEvent()
+const char* CDriver::GetDriverEvent(const char*)
 {
     m_dev->GetDriverEvent(m_eventreply);
     return m_eventreply->IsError(true) ? COsXmlTask::ReportStatusFail() : m_eventreply->GetTaskBuffer();

@@ -40,7 +40,7 @@ public:
     void Close();
 
     // These run beside a command. Their replies stand until the next of them.
-    const char* GetDriverEvent();
+    const char* GetDriverEvent(const char* task);
     const char* ScanRequestStop(const char* task);
     void CancelScan();  // so that a command which waits for an image returns
 

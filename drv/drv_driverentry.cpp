@@ -30,6 +30,18 @@ bool HasCommand(const char* task, const std::string& name)
            COsXml::CheckForCommand(task, ("<" + name + "/>").c_str(), kWindow);
 }
 
+// Asks the session beside a running command. The answer is a copy, because another thread may close the session before it
+// is read.
+const char* AskBeside(const char* (CDriver::*question)(const char*), const char* task)
+{
+    static std::string s_drvAnswer;
+    const std::lock_guard<std::mutex> lock(s_drvEventLock);
+    if (!s_drvSession)
+        return COsXmlTask::ReportStatusFail();
+    s_drvAnswer = (s_drvSession->*question)(task);
+    return s_drvAnswer.c_str();
+}
+
 CDriver* SetSession(CDriver* session)
 {
     const std::lock_guard<std::mutex> lock(s_drvEventLock);
@@ -90,14 +102,10 @@ const char* Enter(const char* task)
         return COsXmlTask::ReportStatusFail();
 
     // These get through while a command runs.
-    if (HasCommand(task, "get") && COsXml::CheckForCommandAndArgument(task, "<get>", "<id>eventlist</id>")) {
-        const std::lock_guard<std::mutex> lock(s_drvEventLock);
-        return s_drvSession ? s_drvSession->GetDriverEvent() : COsXmlTask::ReportStatusFail();
-    }
-    if (HasCommand(task, "scanrequeststop")) {
-        const std::lock_guard<std::mutex> lock(s_drvEventLock);
-        return s_drvSession ? s_drvSession->ScanRequestStop(task) : COsXmlTask::ReportStatusFail();
-    }
+    if (HasCommand(task, "get") && COsXml::CheckForCommandAndArgument(task, "<get>", "<id>eventlist</id>"))
+        return AskBeside(&CDriver::GetDriverEvent, task);
+    if (HasCommand(task, "scanrequeststop"))
+        return AskBeside(&CDriver::ScanRequestStop, task);
 
     std::unique_lock<std::mutex> command(s_drvCommandLock, std::try_to_lock);
     if (!command.owns_lock()) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -167,6 +168,39 @@ TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
         EXPECT_EQ(std::count(tasks.begin(), tasks.end(), "flatbed.scanbegin"), source == "flatbed");
         EXPECT_EQ(std::count(tasks.begin(), tasks.end(), "scanbegin"), source == "adf");
     }
+}
+
+// A front end asks for events, stops scans and reads settings from threads of its own; replies of commands stand until the
+// next command, so only one thread reads them.
+TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
+{
+    Open();
+    std::atomic<bool> done{false};
+    std::thread events([&] {
+        for (int i = 0; !done; ++i) {
+            Send("<get><id>eventlist</id></get>");
+            if (i % 100 == 99)
+                Send("<scanrequeststop></scanrequeststop>");
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
+    for (int scan = 0; scan < 3; ++scan) {
+        ASSERT_EQ(Status("<scanbegin></scanbegin>"), "success");
+        std::string reply;
+        std::string status;
+        do {
+            reply = Send("<getoutput></getoutput>");
+            status = Element(reply, "status");
+            if (status == "success")
+                Send("<imageend><imagefilename>" + Element(reply, "imagefilename") + "</imagefilename></imageend>");
+        } while (status == "success" || status == "noimageready" || status == "endofsheet");
+        EXPECT_TRUE(status == "endofoutput" || status == "cancel") << status;
+        EXPECT_EQ(Status("<scanend></scanend>"), "success");
+        EXPECT_EQ(Status(Set("imageformat", scan % 2 ? "rgb_24" : "gray_8")), "success");
+    }
+    EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
+    done = true;
+    events.join();
 }
 
 TEST_F(Session, HasNothingToComplainOf)
