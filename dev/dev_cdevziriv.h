@@ -72,6 +72,7 @@ private:
     // Steps of the load
     EDEVSTS LoadLibrary(const char* path);
     EDEVSTS StartPartner(const DevZirivLoadHelperData& data);
+    EOSSTS WaitForExit();
 
     // Steps of a call
     const char* CallLibrary(const char* text);

@@ -169,10 +169,7 @@ EDEVSTS CDevZiriv::Load()
         failed = primary.HasFailed() || (m_pod->drvlethost && secondary.HasFailed());
     if (!failed)
         return DEV_STS_SUCCESS;
-    // One of the two may have come up.
-    if (m_pod->drvlethost)
-        m_pod->drvlethost->UnloadCleanup();
-    UnloadCleanup();
+    Unload();  // one of the two may have come up
     return DEV_STS_FAIL;
 }
 
@@ -293,27 +290,32 @@ EDEVSTS CDevZiriv::StartPartner(const DevZirivLoadHelperData& data)
 void CDevZiriv::Unload()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevZiriv::Unload()");
-    const int exitms = OsLogIsDebug() ? 5 * kLoadStopMs : kLoadStopMs;
     CDevZiriv* const drvlet = m_pod->drvlethost;
+    // As a rule the drvlet gets the end through this host. It finishes what it is doing, and isn't killed.
+    const bool forwards = m_pod->loaded != DEV_ZIRIVCALL_NONE && CheckQuarn();
     if (m_pod->loaded != DEV_ZIRIVCALL_NONE) {
         SessionEnd();
-        if (drvlet && !CheckQuarn())
-            drvlet->InterfaceClose();  // else it gets the end through this host
         InterfaceClose();
     }
-    if (m_pod->thread) {
-        if (const EOSSTS status = m_pod->thread->SpawnWait(exitms)) {
-            OsLogError("SpawnWait failed (so we'll try to kill it)...%d", status);
-            m_pod->thread->SpawnStop(kLoadStopMs);
-        }
+    if (drvlet && !forwards && drvlet->m_pod->loaded != DEV_ZIRIVCALL_NONE)
+        drvlet->InterfaceClose();
+
+    if (const EOSSTS status = WaitForExit()) {
+        OsLogError("SpawnWait failed (so we'll try to kill it)...%d", status);
+        const std::lock_guard lock(m_pod->partnerlock);
+        m_pod->thread->SpawnStop(kLoadStopMs);
     }
     if (drvlet) {
-        // It finishes what it is doing.
-        if (drvlet->m_pod->thread)
-            drvlet->m_pod->thread->SpawnWait(exitms);
+        drvlet->WaitForExit();
         drvlet->UnloadCleanup();
     }
     UnloadCleanup();
+}
+
+EOSSTS CDevZiriv::WaitForExit()
+{
+    const std::lock_guard lock(m_pod->partnerlock);
+    return m_pod->thread ? m_pod->thread->SpawnWait(OsLogIsDebug() ? 5 * kLoadStopMs : kLoadStopMs) : OS_STS_SUCCESS;
 }
 
 void CDevZiriv::UnloadCleanup()

@@ -115,7 +115,10 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     if (file.empty())
         return {"criticalerror", ""};
 
-    std::string report = CdataTag("imagefilename", file);
+    std::string report;
+    for (const auto& [name, value] : sheet.fields)  // whoever reads it takes the first of a name
+        report += Tag(name, value);
+    report += CdataTag("imagefilename", file);
     report += Tag("imageid", number * 100L + static_cast<long>(index));
     report += Tag("windowid", window.id);
     report += Tag("cameratype", view.camera);
@@ -130,8 +133,6 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     report += Tag("imagedatetime", Now());
     report += Tag("sheetcount", number);
     report += Tag("endofsheet", index + 1 == m_order.windows.size() ? "true" : "false");
-    for (const auto& [name, value] : sheet.fields)
-        report += Tag(name, value);
     return {"success", Tag("reportimage", report)};
 }
 

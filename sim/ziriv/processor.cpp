@@ -163,8 +163,9 @@ std::string Processor::GetOutput(const Element&, std::string& reports)
     const std::string file = m_images.Keep(data);
     if (file.empty())
         return "nomemory";
-    m_kept.push_back(file);
-    for (; m_keeps && m_kept.size() > m_keeps; m_kept.pop_front())
+    if (m_keeps)
+        m_kept.push_back(file);
+    for (; m_kept.size() > m_keeps; m_kept.pop_front())
         m_images.Release(m_kept.front());
 
     std::string report = CdataTag("imagefilename", file);

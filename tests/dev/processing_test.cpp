@@ -36,6 +36,12 @@ std::vector<pid_t> Partners()
     return found;
 }
 
+size_t Threads()
+{
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    return std::distance(begin(tasks), end(tasks));
+}
+
 class Processing : public testing::Test, protected OsTestFrontEnd {
 protected:
     // parts: "ziriv quarn drvlet" or some of them
@@ -43,11 +49,8 @@ protected:
     {
         const std::filesystem::path built = SUITE_BUILD_DIR "/processing";
         const auto has = [&](const char* part) { return parts.find(part) != parts.npos; };
-        const std::string lib = installation.Opt("/zor_pilvo/lib/");
         if (has("ziriv"))
-            std::filesystem::create_symlink(built / "ziriv.so", lib + "ziriv.so");
-        if (has("quarn"))
-            std::filesystem::create_symlink(built / "quarn", lib + "quarn");
+            installation.AddProcessing(has("quarn"));
         if (has("drvlet")) {
             OsTestInstallation::Write(installation.Var("/common/drvlet/drvlets.txt"), OsTestInstallation::Read(built / "drvlets.txt"));
             m_options = "<cfgmgrdata><driverext><key>Simulated</key><program>" + (built / "drvlet").string() +
@@ -113,6 +116,24 @@ INSTANTIATE_TEST_SUITE_P(Processing, Roads, testing::Values(
     Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
     Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}), [](const auto& road) { return road.param.name; });
 
+// Some images only tell image processing something, and blank ones end with it.
+TEST_F(Processing, KeepsWhatIsNoPageToItself)
+{
+    Install("ziriv quarn");
+    Begin("inquiry everything\n");
+    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
+        ASSERT_EQ(Status("set", setting), "success") << setting;
+    EXPECT_EQ(RunScan("sheet imagetype=bafflebackground\nsheet blankimagecontent=5\nsheet\n"), "front3 rear3 endofoutput");
+    ExpectImageEnds({{"", 6}, {"ziriv.", 2}});
+    EXPECT_NE(Log().find("\nziriv.setbaffle "), std::string::npos);
+
+    // Such a sheet changes between the colour and the bitonal image of each side.
+    ASSERT_EQ(Status("set", "<id>patchtogglemode</id><value>bothsides</value>"), "success");
+    EXPECT_EQ(RunScan("sheet patchdetected=true patchtype=patchtype4\nsheet patchdetected=true patchtype=patchtype2\nsheet\n"),
+              "front3 front3 rear3 rear3 endofoutput");
+    EXPECT_NE(Log().find("\nziriv.settoggle "), std::string::npos);
+}
+
 TEST_F(Processing, StopsWhenAsked)
 {
     Install("ziriv quarn drvlet");
@@ -154,6 +175,7 @@ TEST_F(Processing, EndsWithTheHostProgram)
     EXPECT_LT(Clock::now() - begin, std::chrono::seconds(10));
     EXPECT_EQ(Status("interfaceclose"), "success");
     EXPECT_EQ(Partners().size(), 0u);
+    EXPECT_EQ(Threads(), 1u);
 
     Begin();
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");

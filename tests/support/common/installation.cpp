@@ -51,6 +51,15 @@ void OsTestInstallation::AddModel(const std::string& model) const
         std::filesystem::create_symlink(file.path(), installed / file.path().filename());
 }
 
+void OsTestInstallation::AddProcessing(bool apart, const std::string& model) const
+{
+    const std::filesystem::path built = SUITE_BUILD_DIR "/processing";
+    const std::filesystem::path installed = Opt("/" + model + "/lib");
+    std::filesystem::create_symlink(built / "ziriv.so", installed / "ziriv.so");
+    if (apart)
+        std::filesystem::create_symlink(built / "quarn", installed / "quarn");
+}
+
 std::vector<std::string> OsTestInstallation::LogFiles() const
 {
     std::vector<std::string> files;

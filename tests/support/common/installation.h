@@ -30,6 +30,8 @@ public:
 
     // Links the built libraries and programs of a model, simulated ones too, into the installation.
     void AddModel(const std::string& model = "zor_pilvo") const;
+    // Image processing for the model: the library, and the program that runs it apart.
+    void AddProcessing(bool apart = true, const std::string& model = "zor_pilvo") const;
 
     // The log files (*.log) that exist, and everything that stands in them, file by file.
     std::vector<std::string> LogFiles() const;
