@@ -213,10 +213,13 @@ void CDbLabelImpl::Attach() const
     if (DbLookup2* const record = lookup(DB_ID_COLORTABLE); record && colortables)
         for (auto table = std::begin(colortables->table) + 1; table != std::end(colortables->table) && table->value; ++table)
             name(record, table->value, table->label);
-    const DbEcdoHeader* const ecdos = database->DeviceGetEcdoHeader();
-    if (DbLookup2* const record = lookup(DB_ID_ECDO); record && ecdos)
-        for (auto ecdo = std::begin(ecdos->ecdo); ecdo != std::end(ecdos->ecdo) && ecdo->value; ++ecdo)
-            name(record, ecdo->value, ecdo->text);
+    const auto namedropouts = [&](EDBID id, const auto* header) {
+        if (DbLookup2* const record = lookup(id); record && header)
+            for (auto ecdo = std::begin(header->ecdo); ecdo != std::end(header->ecdo) && ecdo->value; ++ecdo)
+                name(record, ecdo->value, ecdo->text);
+    };
+    namedropouts(DB_ID_ECDO, database->DeviceGetEcdoHeader());
+    namedropouts(DB_ID_ECDOCUSTOM, database->DeviceGetEcdoCustomHeader());
 }
 
 void CDbLabelImpl::Close()

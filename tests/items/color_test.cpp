@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "db/core/db_lookup2.h"
 #include "tests/items/support/rules.h"
 
 TEST(ColorRules, DetectColorOnOneSide)
@@ -114,4 +115,16 @@ TEST(DropoutRules, KeepTheChoiceWhenTheScannerLearnsAnother)
     CDbDatum* const dropout = OsTestFindSetting(database.Get(), "rearbitonal.ecdo");
     EXPECT_EQ(database->EnumGetCurrentItemCount(dropout), 61);
     EXPECT_FALSE(database->EnumHasCurrentItem(dropout, 0));
+}
+
+TEST(DropoutRules, KeepTheirNamesInAnotherLanguage)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    OsTestDatabase database("everything", nullptr, BringDropouts);
+    for (const char* const change : {"language=en_usa", "language=de_deu"}) {
+        OsTestChange(database.Get(), change);
+        EXPECT_STREQ(database->LookupDbEnum(database->LookupEdbid(DB_ID_ECDO), DB_ID_ECDO_ENUM_FILE01)->label, "Rot");
+        EXPECT_STREQ(database->LookupDbEnum(database->LookupEdbid(DB_ID_ECDOCUSTOM), DB_ID_ECDOCUSTOM_ENUM_FILE02)->label, "b");
+    }
 }
