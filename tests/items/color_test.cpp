@@ -79,6 +79,8 @@ TEST(DropoutRules, OfferWhatTheScannerDrops)
          {"frontcolor.ecdo@4", "frontcolor.ecdotreatascolor@4", ">ecdo=Form"}},
         {"a taught one takes the place of the scanner's", "everything", {"frontbitonal.ecdo=Red", "frontbitonal.ECDOCUSTOM=file02"},
          {"frontbitonal.ecdo=(none)", "frontbitonal.ECDOCUSTOM=file02"}},
+        {"and is what the scanner then drops", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.ECDOCUSTOM=file02"},
+         {">ecdo=Brown"}},
         {"and the other way round", "everything", {"frontbitonal.ECDOCUSTOM=file02", "frontbitonal.ecdo=Red"},
          {"frontbitonal.ECDOCUSTOM=none"}},
         {"the flatbed calls them otherwise", "everything +modeldirectoryflatbed", {"frontcolor.imageformat=gray_8", "frontcolor.ecdo=Red", "papersource=flatbed"},

@@ -24,20 +24,26 @@ bool HasSeveralColors(int dropout)
     return DbItems()->IsEcdoMultipleColor(static_cast<EDBID_ECDO>(dropout));
 }
 
-const char* NameForScanner(int value)
+const char* NameForScanner(CECDO* item, int value)
 {
     CDatabase* const db = DbItems();
     if (CDbDatum::TestDbState(DB_STATE_CUSTOMLEARN))
         return db->GetEcdoCustomSettings()->name;
+
+    const auto own = [db](int one) { return DbFindDropout(db->DeviceGetEcdoHeader(), one); };
+    const auto taught = [db](int one) { return DbFindDropout(db->DeviceGetEcdoCustomHeader(), one); };
+    // What the host's task chose for this scan goes before the settings.
     const DbOverride* const override = db->GetOverride();
-    if (override->ecdocustom != 0) {
-        const DbEcdo* const custom = DbFindDropout(db->DeviceGetEcdoCustomHeader(), override->ecdocustom);
-        return custom ? custom->name : nullptr;
+    if (override->ecdocustom != 0 || override->ecdo != 0) {
+        const DbEcdo* const chosen = override->ecdocustom != 0 ? taught(override->ecdocustom) : own(override->ecdo);
+        return chosen ? chosen->name : nullptr;
     }
-    const DbEcdo* const entry = DbFindDropout(db->DeviceGetEcdoHeader(), override->ecdo != 0 ? override->ecdo : value);
+    // A taught dropout leaves the scanner's own at none.
+    const int custom = value == kNone ? DbValueInBin(DB_ID_ECDOCUSTOM, item->GetBin()) : 0;
+    const DbEcdo* const entry = custom > DB_ID_ECDOCUSTOM_ENUM_NONE ? taught(custom) : own(value);
     if (!entry)
         return nullptr;
-    return override->ecdo == 0 && db->NeedScanFromFlatbed(false) ? entry->nameflatbed : entry->name;
+    return db->NeedScanFromFlatbed(false) ? entry->nameflatbed : entry->name;
 }
 
 }  // namespace
@@ -108,6 +114,6 @@ void CECDO::Copy(long value)
 
 void CECDO::MakeXml(long value, EDBDEVICEDATA mask)
 {
-    if (const char* const name = NameForScanner(static_cast<int>(value)))
+    if (const char* const name = NameForScanner(this, static_cast<int>(value)))
         CDbDatum::MakeXml(reinterpret_cast<long>(name), mask, "ecdo");
 }
