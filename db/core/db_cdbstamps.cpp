@@ -190,7 +190,7 @@ EDBSTS CDbStampsImpl::StampGraphicAdd(const char* xml)
         OsLogError("Error - Cannot add StampGraphic. Provided file exceeds max size...");
         return DB_STS_FAIL;
     }
-    // An installed one of the same name would be hidden in its place, and bring it down when it is restored.
+    // Under the name of an installed one it could not be deleted, and would go when that one is restored.
     std::string destination = Join(ListFolder(), NameOf(source));
     while (COsFile::Exists(destination.c_str()) || COsFile::Exists(Join(InstalledFolder(), NameOf(destination)).c_str())) {
         const size_t dot = destination.rfind('.');
