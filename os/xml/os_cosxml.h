@@ -148,9 +148,9 @@ public:
     static bool GetLexiconCommand(const char* a_szTask, char* a_szCommand, size_t a_sizetCommand);
     static bool GetLexiconStatus(const char* a_szReply, char* a_szStatus, size_t a_sizetStatus);
 
-    // Finds the item of a list whose key element holds the value and that contains the required tag; key and
-    // required tag may be null. Names without brackets, the required tag as a complete text. The block reaches from
-    // the item's indentation to the end of its line. 6 when no item matches, 1 when the list is incomplete.
+    // Finds the item of a list whose key element holds the value and that contains the required element; key and
+    // required tag may be null. All tags are names, without brackets. The block reaches from the item's indentation to
+    // the end of its line. 6 when no item matches, 1 when the list is incomplete.
     static EOSSTS FindBlock(const char** a_pszBlock, size_t* a_psizetBlock, const char* a_szXml, const char* a_szListTag,
                             const char* a_szItemTag, const char* a_szKeyTag, const char* a_szKeyValue,
                             const char* a_szRequiredTag);
