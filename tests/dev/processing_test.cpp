@@ -134,6 +134,27 @@ TEST_F(Processing, KeepsWhatIsNoPageToItself)
     EXPECT_NE(Log().find("\nziriv.settoggle "), std::string::npos);
 }
 
+// A flatbed accessory has image processing of its own.
+TEST_F(Processing, ServesFeederAndFlatbed)
+{
+    Install("ziriv quarn");
+    const std::filesystem::path folder = installation.Opt("/zor_platen/lib");
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(SUITE_BUILD_DIR "/model/zor_pilvo/lib/device.so", folder / "device.so");
+    installation.AddProcessing(true, "zor_platen");
+    Open("accessory zor_platen\n");
+    EXPECT_EQ(Partners().size(), 2u);
+    const struct {
+        const char* source;
+        const char* seen;
+    } cases[] = {{"adf", "front1 rear1 endofoutput"}, {"flatbed", "flatbed1 endofoutput"}};
+    for (const auto& each : cases) {
+        ASSERT_EQ(Status("set", std::string("<id>papersource</id><value>") + each.source + "</value>"), "success") << each.source;
+        EXPECT_EQ(RunScan("accessory zor_platen\nsheets 1\n"), each.seen);
+    }
+    EXPECT_EQ(ImageEnds("ziriv.").size(), 3u);
+}
+
 TEST_F(Processing, StopsWhenAsked)
 {
     Install("ziriv quarn drvlet");

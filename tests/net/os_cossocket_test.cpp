@@ -9,6 +9,7 @@
 #include <string>
 #include <thread>
 
+#include "os/core/os_costhread.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -88,6 +89,14 @@ TEST_F(OsSocket, FurtherConnectionsShareAListener)
     EXPECT_EQ(Connect(m_client), OS_STS_SUCCESS);
     EXPECT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
     EXPECT_EQ(m_server.GetSocketListen(), -1);
+}
+
+TEST_F(OsSocket, APeerThatEndsBeforeItConnectsIsNotWaitedFor)
+{
+    Listen();
+    COsThread peer;
+    ASSERT_EQ(peer.Spawn(0, "/bin/true", "/bin/true", nullptr), OS_STS_SUCCESS);
+    EXPECT_EQ(m_server.Accept(20000, &peer), OS_STS_PROCESSEXITED);
 }
 
 TEST_F(OsSocket, WaitsEndByCancelNotBySignal)
