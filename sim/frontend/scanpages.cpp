@@ -85,6 +85,9 @@ public:
         Do("interfaceopen", Element("callername", "scanpages"), "the driver can't be opened");
         m_open = true;
         const std::string reply = Do("sessionbegin", profile.empty() ? "" : Element("profileitem", profile), "no scanner");
+        // The driver takes its default for a profile that it doesn't know.
+        if (!profile.empty() && Get(Send("get", Element("id", "profileitem")), "value") != profile)
+            throw std::runtime_error("there is no profile " + profile);
         printf("Scanner: %s\n", Get(reply, "value", reply.find("<id>model</id>")).c_str());
     }
 
