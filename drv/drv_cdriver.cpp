@@ -79,9 +79,11 @@ void CDriver::Close()
 
 // Beside a command
 
-const char* CDriver::GetDriverEvent(const char*)
+const char* CDriver::GetDriverEvent(const char* task)
 {
     m_dev->GetDriverEvent(m_eventreply);
+    m_eventreply->SetId(++m_nextid);
+    m_eventreply->SetReplyId(COsXmlTask::GetTaskId(task));
     return m_eventreply->IsError(true) ? COsXmlTask::ReportStatusFail() : m_eventreply->GetTaskBuffer();
 }
 

@@ -66,7 +66,8 @@ TEST_F(Session, AllowsEachCommandInItsStateOnly)
     const std::string opened = Send("<interfaceopen><callername>test</callername></interfaceopen>");
     EXPECT_EQ(Element(opened, "status"), "success");
     EXPECT_TRUE(Element(opened, "eventname").starts_with("DriverEvent_"));
-    EXPECT_NE(opened.find("reply='00000000000000000007'"), std::string::npos);
+    for (const std::string& reply : {opened, Send("<get><id>eventlist</id></get>")})
+        EXPECT_NE(reply.find("reply='00000000000000000007'"), std::string::npos) << reply;
     EXPECT_EQ(Status("<interfaceopen></interfaceopen>"), "invalidstate");
     EXPECT_EQ(Status("<scanbegin></scanbegin>"), "invalidstate");
 
@@ -208,7 +209,7 @@ TEST_F(Session, HasNothingToComplainOf)
     Open();
     EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
     for (const OsTestLogLine& line : m_installation.Log())
-        EXPECT_TRUE(line.kind != 'E' && line.kind != 'S') << line.unit << ": " << line.text;
+        EXPECT_TRUE(line.kind != 'E' && line.kind != 'A') << line.unit << ": " << line.text;
 }
 
 }  // namespace
