@@ -80,7 +80,8 @@ TEST(ImageRules, MergeTheSidesOfASheet)
         {"both kinds of image", "everything", after({"frontbitonal.windowenabled=true"}), {"imagemerge@5"}},
         {"different settings of the sides", "everything", after({"imagemerge=frontontop", "sidesdifferent=true"}), {"imagemerge@5", ">imagemerge=none"}},
         {"a folded sleeve has one document", "everything", after({"sidesdifferent=true", "sleevedocument=folded"}), {"sidesdifferent=false", "imagemerge@4"}},
-        {"gray and colour", "everything", after({"frontcolor.imageformat=gray_8", "windowtag=rearcolor_00"}), {"imagemerge@5"}},
+        {"gray and colour", "everything", after({"frontcolor.imageformat=gray_8"}), {"imagemerge@5"}},
+        {"gray on both sides", "everything", after({"frontcolor.imageformat=gray_8", "rearcolor.imageformat=gray_8"}), {"imagemerge@4"}},
         {"a scanner with one side", "everything -duplex", {}, {"imagemerge@0"}},
     });
 }
