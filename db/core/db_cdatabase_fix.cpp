@@ -3,6 +3,8 @@
 // order is behaviour: a rule that changes a setting behind the walk starts no second pass.
 
 #include <algorithm>
+#include <array>
+#include <iterator>
 
 #include "db/core/db_cdatabase_state.h"
 #include "db/core/db_cdbenum.h"
@@ -47,6 +49,27 @@ void FixDefaultOf(CDbDatum* datum)
         datum->SetProfileLong(datum->GetCurrentLong());
     else
         datum->UpdateProfilesString();
+}
+
+// Many settings depend on these, but look at them only when they are what the user changes.
+constexpr struct {
+    EDBID id;
+    EDBBIN bin;
+} kDecisive[] = {
+    {DB_ID_PAPERSOURCE, DB_BIN_MACHINE},        {DB_ID_INPUTDOCUMENT, DB_BIN_MACHINE},
+    {DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE},     {DB_ID_WINDOWBIN, DB_BIN_MACHINE},
+    {DB_ID_CROPPINGMODE, DB_BIN_BITONAL_FRONT}, {DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR},
+    {DB_ID_CROPPINGMODE, DB_BIN_COLOR_FRONT},   {DB_ID_CROPPINGMODE, DB_BIN_COLOR_REAR},
+};
+
+auto DecisiveValues()
+{
+    std::array<int, std::size(kDecisive)> values{};
+    std::transform(std::begin(kDecisive), std::end(kDecisive), values.begin(), [](const auto& one) {
+        CDbDatum* const datum = CDbDatum::DbDatumFind(0, one.id, one.bin);
+        return datum ? datum->GetCurrentLong() : 0;
+    });
+    return values;
 }
 
 }  // namespace
@@ -100,10 +123,14 @@ EDBSTS CDatabase::FixCurrentAll(CDbDatum* changed)
         return DB_STS_SUCCESS;  // a set made by a rule: the running cycle sees it
     CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
     CDbDatum::ms_pdatumcommon->modified = changed;
+    const auto decisive = DecisiveValues();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
         if (!RunFixRule(datum, FixRule::Current))
             OsLogError("Unrecognized container type...");
     CDbDatum::ClearModified();
+    // When a rule changed one, what depends on it would else stay disabled, or enabled, until the user's next change of it.
+    if (DecisiveValues() != decisive && !CDbDatum::TestDbState(DB_STATE_PROFILE))
+        FixAccessAll();
     CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
     return DB_STS_SUCCESS;
 }

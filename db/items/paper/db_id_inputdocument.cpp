@@ -53,6 +53,7 @@ EDBSTS CINPUTDOCUMENT::FixDefault()
 EDBSTS CINPUTDOCUMENT::FixCurrent()
 {
     const int id = DbModifiedId();
+    const int before = GetCurrentLong();
     const int value = DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT})
                           ? GetModified()->GetCurrentLong()
                           : 0;
@@ -73,12 +74,6 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
             OfferSides(this, false);
         break;
     case DB_ID_PAPERSOURCE: OfferSides(this, value == DB_ID_PAPERSOURCE_ENUM_PLATEN); break;
-    case DB_ID_INPUTDOCUMENT:
-        if (DbIsProfileApplied())
-            break;
-        AllowPrintOnImage(DB_ID_PRINTONIMAGEFRONT, value != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
-        AllowPrintOnImage(DB_ID_PRINTONIMAGEREAR, value != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
-        break;
     case DB_ID_SLEEVEDOCUMENT:
         if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED || value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             change(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
@@ -90,6 +85,10 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
         }
         break;
     default: break;
+    }
+    if (!DbIsProfileApplied() && (WasModified() || GetCurrentLong() != before)) {
+        AllowPrintOnImage(DB_ID_PRINTONIMAGEFRONT, GetCurrentLong() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+        AllowPrintOnImage(DB_ID_PRINTONIMAGEREAR, GetCurrentLong() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
     }
     return DB_STS_SUCCESS;
 }

@@ -24,6 +24,10 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
     const auto value = [modified] { return modified->GetCurrentLong(); };
     const auto allowed = [modified] { return modified->GetAccess() == DB_ACCESS_READWRITE; };
 
+    // Long paper and patch sheets change the paper source, too.
+    if (DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH}))
+        DbAccessIf(this, DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
+
     switch (DbModifiedId()) {
     case DB_ID_AUTOCOLORCONTENT:
     case DB_ID_TOGGLEPATCH: DbItems()->ValidateSleeveDocument(); break;
@@ -33,8 +37,6 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
         else if (value() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
             showside(DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR, "onesidedrear");
         break;
-    case DB_ID_PAPERSOURCE:
-        return DbAccessIf(this, value() != DB_ID_PAPERSOURCE_ENUM_PLATEN, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
     case DB_ID_SIDESDIFFERENT: unfold(value() == kDbTrue, "SidesDifferent is TRUE"); break;
     case DB_ID_SLEEVEMULTIDOCLOCATE: unfold(value() == kDbTrue && allowed(), "SLEEVE MUDL is TRUE"); break;
     case DB_ID_SPLITDOCUMENTCOUNT:
