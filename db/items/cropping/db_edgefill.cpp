@@ -31,7 +31,10 @@ bool AreAllAlike(EDBBIN bin)
 
 bool DbWasEdgeFillMadeAutomatic(const CDbDatum* item)
 {
-    return DbWasModifiedInBin(item, {DB_ID_IMAGEEDGEFILL}) && IsAutomatic(CDbDatum::GetModified()->GetCurrentLong());
+    // Long paper ends for all images together.
+    return DbWasModified({DB_ID_IMAGEEDGEFILL}) && IsAutomatic(CDbDatum::GetModified()->GetCurrentLong()) &&
+           (CDbDatum::GetModified()->GetBin() == item->GetBin() ||
+            DbValueInWindow(0, DB_ID_CROPPINGMODE, item->GetBin()) == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 }
 
 bool DbIsEdgeColored(EDBBIN bin)
