@@ -140,17 +140,20 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
     m_posfileimpl->m_szName[0] = '\0';
     COsString::SStrCpy(m_posfileimpl->m_szName, sizeof(m_posfileimpl->m_szName), path);
 
+    // A file to keep isn't emptied: another process may have written to it since the look at it. An exclusive one is
+    // emptied only once nobody else is known to hold it.
+    const bool empties = open == OS_FILEOPEN_CREATE || open == OS_FILEOPEN_TEMPORARY;
+    const bool exclusive = share == OS_FILESHARE_EXCLUSIVE;
+    const int withheld = exclusive || !empties ? O_TRUNC : 0;
     if (open == OS_FILEOPEN_ALWAYS)
         open = readable == 0 ? OS_FILEOPEN_EXISTING : OS_FILEOPEN_CREATE;
     FileMode mode = FileModeOf(open, access);
-    // An exclusive file is emptied only once nobody else is known to hold it.
-    const int postponed = share == OS_FILESHARE_EXCLUSIVE ? O_TRUNC : 0;
     const auto openfile = [&] {
         if (mode.flags == -1) {
             errno = EINVAL;
             return -1;
         }
-        return ::open(path, (mode.flags & ~postponed) | O_CLOEXEC, 0666);
+        return ::open(path, (mode.flags & ~withheld) | O_CLOEXEC, 0666);
     };
     OsDescriptor file(openfile());
     if (!file && errno == ENOENT && open == OS_FILEOPEN_EXISTING && access != OS_FILEACCESS_READ) {
@@ -164,12 +167,12 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
         return FileStatusFromErrno(error);
     }
 
-    if (share == OS_FILESHARE_EXCLUSIVE && flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+    if (exclusive && flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         OsLogDebug("file inuse...<%s>", path);
         return OS_STS_FILE_INUSE;
     }
     if (mode.flags & O_TRUNC) {
-        if (postponed && ftruncate(file.Get(), 0) != 0)
+        if (empties && exclusive && ftruncate(file.Get(), 0) != 0)
             errno = 0;  // no regular file
         OsFileGiveToUser(file.Get());
     }
