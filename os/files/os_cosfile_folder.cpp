@@ -452,10 +452,10 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         return OS_STS_BADARG;
     }
 
-    // Without waiting for the other end of a pipe, which is no file to copy.
+    // Neither a folder nor a pipe is a file to copy; the other end of a pipe isn't waited for.
     const OsDescriptor from(open(source, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
-    if (!from || fstat(from.Get(), &status) != 0 || S_ISFIFO(status.st_mode)) {
+    if (!from || fstat(from.Get(), &status) != 0 || S_ISFIFO(status.st_mode) || S_ISDIR(status.st_mode)) {
         FolderLogCopyFailed(source, destination, 0);
         return OS_STS_FAIL;
     }

@@ -35,9 +35,6 @@ struct TempSignatureMemory {
 };
 TempSignatureMemory s_tempsignature;
 
-OsSpinWord s_pvTempDirLock;
-bool s_blTempDirCreated;
-
 // What takes the place of "@@@SYSTEMROOT@@@" and the like in texts from other systems.
 struct TempFolder {
     const char* name;
@@ -144,12 +141,8 @@ EOSSTS COsFile::GetTempDir(char* folder, size_t size)
         return OS_STS_BADARG;
     }
     PathSet(folder, size, TempSetting(OS_CFGTAG_TMPDIRECTORY));
-    bool created;
-    {
-        const OsSpinGuard first(s_pvTempDirLock);
-        created = std::exchange(s_blTempDirCreated, true);
-    }
-    if (!created)
+    // Each run of the services has a folder of its own.
+    if (*folder && !Exists(folder))
         Create(folder);
     return OS_STS_SUCCESS;
 }

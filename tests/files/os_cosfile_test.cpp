@@ -14,6 +14,7 @@
 #include <string>
 #include <thread>
 
+#include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
@@ -392,7 +393,9 @@ TEST_F(OsFile, CopiesFiles)
     EXPECT_EQ(Text(source).size(), 700'000u);
     EXPECT_EQ(COsFile::Copy(source.c_str(), "/dev/full"), OS_STS_FAIL);
     EXPECT_TRUE(fs::exists("/dev/full"));
-    EXPECT_EQ(COsFile::Copy(m_folder.c_str(), Path("cut").c_str()), OS_STS_FAIL);
+    EXPECT_EQ(COsFile::Copy(m_folder.c_str(), copy.c_str()), OS_STS_FAIL);
+    EXPECT_EQ(Text(copy).size(), 700'000u);
+    EXPECT_EQ(COsFile::Copy("/proc/self/mem", Path("cut").c_str()), OS_STS_FAIL);
     EXPECT_FALSE(fs::exists(Path("cut")));
 }
 
@@ -462,6 +465,11 @@ TEST_F(OsFile, TemporaryNamesAndSignatures)
     EXPECT_EQ(std::string(name).substr(0, m_folder.size() + 4), Path("img"));
     EXPECT_EQ(strlen(name), m_folder.size() + 10);
     EXPECT_FALSE(fs::exists(name));
+    for (const char* run : {"run1", "run2"}) {
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_TMPDIRECTORY, strdup(Path(run).c_str()), true);
+        EXPECT_EQ(COsFile::GetTempDir(name, sizeof(name)), OS_STS_SUCCESS);
+        EXPECT_TRUE(fs::is_directory(Path(run)));
+    }
 
     uint32_t before = 0;
     uint32_t after = 0;
