@@ -432,6 +432,10 @@ bool COsCfg::GetUsersFolder(const char* user, char* path, size_t size, bool with
 {
     if (!path || !size)
         return false;
+    path[0] = 0;
+    // The name comes from outside: it may not lead to anywhere but a home.
+    if (user && (strchr(user, '/') || strcmp(user, ".") == 0 || strcmp(user, "..") == 0))
+        return false;
     const auto setting = [](EOSCFGSECTION section, EOSCFGTAG tag) {
         const char* const value = g_poscfg ? g_poscfg->Get(section, tag) : nullptr;
         return std::string(value ? value : "");
@@ -445,7 +449,6 @@ bool COsCfg::GetUsersFolder(const char* user, char* path, size_t size, bool with
         if (withmodel)
             folder = FolderJoin(folder, setting(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL));
     }
-    path[0] = 0;
     COsString::SStrCpy(path, size, folder.c_str());
     return COsFile::Exists(path);
 }

@@ -67,6 +67,8 @@ TEST(Folders, LieInTheHomeWhenUsersHaveTheirOwn)
     char other[512];
     EXPECT_FALSE(COsCfg::GetUsersFolder("bob", other, sizeof other, false, true));
     EXPECT_STREQ(other, "/tmp/bob/.pilvo");
+    EXPECT_FALSE(COsCfg::GetUsersFolder("../etc", other, sizeof other, false, false));
+    EXPECT_STREQ(other, "");
     std::filesystem::remove_all(home);
 }
 
