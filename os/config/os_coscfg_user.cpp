@@ -98,7 +98,7 @@ private:
     {
         if (!Read(process, "cmdline"))
             return false;
-        for (const char* argument = m_text.get(); *argument && argument < m_text.get() + m_length;
+        for (const char* argument = m_text.get(); argument < m_text.get() + m_length && *argument;
              argument += strlen(argument) + 1)
             if (TakeFromPath(argument))
                 return true;
@@ -109,7 +109,7 @@ private:
     {
         if (!Read(getpid(), "environ"))
             return false;
-        for (const char* entry = m_text.get(); *entry && entry < m_text.get() + m_length; entry += strlen(entry) + 1) {
+        for (const char* entry = m_text.get(); entry < m_text.get() + m_length && *entry; entry += strlen(entry) + 1) {
             constexpr std::string_view kLogUser = "LOGUSER=";
             constexpr std::string_view kUid = "_UID=";  // SUDO_UID, PKEXEC_UID
             if (strncmp(entry, kLogUser.data(), kLogUser.size()) == 0) {
