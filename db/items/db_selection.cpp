@@ -14,10 +14,14 @@ int DbCopySelection(CDbDatum* to, CDbDatum* from)
 
 int DbCopySelectionToAllImages(EDBID id)
 {
-    CDbDatum* const front = CDbDatum::DbDatumFind(0, id, DB_BIN_BITONAL_FRONT);
-    for (const EDBBIN bin : {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR})
-        if (const int failed = DbCopySelection(CDbDatum::DbDatumFind(0, id, bin), front))
+    CDbDatum* front = CDbDatum::DbDatumFind(0, id, DB_BIN_BITONAL_FRONT);
+    if (front->GetAccess() == DB_ACCESS_UNDEFINED)
+        front = CDbDatum::DbDatumFind(0, id, DB_BIN_COLOR_FRONT);
+    for (int bin = DB_BIN_BITONAL_FRONT; bin < DB_BIN_LAST; ++bin) {
+        CDbDatum* const image = CDbDatum::DbDatumFind(0, id, bin);
+        if (const int failed = image == front ? 0 : DbCopySelection(image, front))
             return failed;
+    }
     return 0;
 }
 

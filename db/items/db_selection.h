@@ -5,7 +5,7 @@
 
 // Each answers the value that found no room, where the copy ended; else 0.
 int DbCopySelection(CDbDatum* to, CDbDatum* from);
-int DbCopySelectionToAllImages(EDBID id);  // from the front's bitonal image
+int DbCopySelectionToAllImages(EDBID id);  // from the front's bitonal image, or its colour one where there is no other
 
 // All images of a sheet are to be treated alike.
 bool DbAreSidesTheSame();

@@ -113,6 +113,22 @@ TEST(DocumentRules, ShareTheKindOfDocument)
     });
 }
 
+TEST(DocumentRules, ShareWhatIsChosenOfAList)
+{
+    OsTestRules({
+        {"by the images of a side", "everything",
+         {"frontcolor.imagerotateorthogonal=auto", "frontcolor.imagerotateorthogonalcharset{latin numbers}"},
+         {"frontbitonal.imagerotateorthogonalcharset{latin numbers}",
+          "rearcolor.imagerotateorthogonalcharset{none numbers latin chinese_japanese korean}"}},
+        {"by both sides when both are scanned alike", "everything",
+         {"inputdocument=onesidedfront", "frontcolor.barcodeenable=true", "frontcolor.barcodetype{upca ean8}", "inputdocument=twosided"},
+         {"rearcolor.barcodetype{upca ean8}", "rearbitonal.barcodetype{upca ean8}"}},
+        {"also without bitonal images", "everything -imageformat=bw",
+         {"inputdocument=onesidedfront", "frontcolor.barcodeenable=true", "frontcolor.barcodetype{upca ean8}", "inputdocument=twosided"},
+         {"frontcolor.barcodetype{upca ean8}", "rearcolor.barcodetype{upca ean8}"}},
+    });
+}
+
 TEST(BarcodeRules, ReadThem)
 {
     OsTestRules({

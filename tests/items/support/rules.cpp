@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <regex>
+#include <sstream>
 
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbrange.h"
@@ -42,6 +43,18 @@ EDBSTS SetValue(CDatabase* database, CDbDatum* datum, const std::string& value)
     return database->SetCurrentLong(datum, entry ? entry->value : atoi(value.c_str()), false);
 }
 
+void Choose(CDatabase* database, CDbDatum* datum, const std::string& values)
+{
+    database->EnumDeleteAllItems(datum);
+    std::istringstream words(values);
+    for (std::string word; words >> word;) {
+        const DbLookup2Enum* const entry = database->LookupLexiconEnum(database->LookupGet(datum), word.c_str());
+        ASSERT_TRUE(entry) << word;
+        EXPECT_EQ(database->EnumAddItem(datum, entry->value), DB_STS_SUCCESS) << word;
+    }
+    EXPECT_EQ(database->SetCurrentLong(datum, database->EnumGetCurrentItem(datum, 0), false), DB_STS_SUCCESS) << values;
+}
+
 }  // namespace
 
 CDbDatum* OsTestFindSetting(CDatabase* database, const std::string& name)
@@ -75,10 +88,14 @@ void OsTestChange(CDatabase* database, const std::string& change)
         state < 0 ? database->ClearDbState(static_cast<EDBSTATE>(-state)) : database->SetDbState(static_cast<EDBSTATE>(state));
         return;
     }
-    const size_t mark = std::min(change.find_first_of("=!"), change.size());
+    const size_t mark = std::min(change.find_first_of("=!{"), change.size());
     CDbDatum* const datum = OsTestFindSetting(database, change.substr(0, mark));
     if (!datum)
         return;
+    if (change[mark] == '{') {
+        Choose(database, datum, change.substr(mark + 1, change.size() - mark - 2));
+        return;
+    }
     const EDBSTS status = SetValue(database, datum, change.substr(std::min(mark + 1, change.size())));
     EXPECT_EQ(status == DB_STS_SUCCESS, change[mark] == '=') << change << ": " << status << " at access " << datum->GetAccess();
 }

@@ -9,9 +9,11 @@
 // Changes:                                     Expectations:
 //   papersource=flatbed   accepted               papersource=adf                 the value
 //   papersource!flatbed   refused                papersource@4                   its access (EDBACCESS)
-//   #9  #-9               sets, clears a state   inputdocument{twosided front}   the values offered, in order
-//                         of the database        sheetcount[0..32767]            the limits
-//                         (EDBSTATE)             >papersource=adf  >!duplex      what the scanner is (not) sent
+//   barcodetype{upca ean8}                       inputdocument{twosided front}   the values offered, in order; of a
+//                         several of a list                                      setting with several those chosen
+//   #9  #-9               sets, clears a state   sheetcount[0..32767]            the limits
+//                         of the database        >papersource=adf  >!duplex      what the scanner is (not) sent
+//                         (EDBSTATE)
 
 #include <initializer_list>
 #include <string>
