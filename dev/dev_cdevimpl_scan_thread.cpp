@@ -135,7 +135,8 @@ DevScanRun::Next DevScanRun::WaitForLamps()
             Message(DEV_MSG_LAMPSWARMING, left);
             m_waitmessage = true;
         }
-        if (Wait(timeout < 0 ? 1000 : timeout) != OS_STS_TIMEOUT)
+        // Without a time from the scanner it is asked every second.
+        if (Wait(timeout > 0 ? timeout : 1000) != OS_STS_TIMEOUT)
             continue;
         m_result = m_module.ScanBegin(m_firmware, m_scan.imagecachesize, false);
         timeout = m_module.GetLampWarmupTimeout();
