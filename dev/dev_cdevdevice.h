@@ -74,6 +74,7 @@ public:
     EDEVSTS ImageEnd(EDBID_FIRMWARE firmware, const char* filename);
     EDEVSTS ImageEnd(EDBID_FIRMWARE firmware, unsigned char* image);  // in a tracked block of shared memory
     int IsFeederLoaded();  // a value of DB_ID_FEEDERLOADED: 2 paper, 1 none
+    bool IsPaperDetected();  // the same from the scanner alone, for a thread that mustn't touch the settings
 
     // Single settings and meters. devicetype: "adf", "flatbedviaadf", ...
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, COsXmlTask* task);

@@ -188,3 +188,14 @@ int CDevDevice::IsFeederLoaded()
     OsLogDebug("IsFeederLoaded (fromscanner): %d", loaded == kPaper);
     return loaded;
 }
+
+bool CDevDevice::IsPaperDetected()
+{
+    DevCommand command(this, "getconfig");
+    if (!command)
+        return true;
+    command->AddArgument("id", "paperdetected");
+    const char* const reply = command.Exchange(DB_ID_FIRMWARE_ENUM_ADF);
+    const bool paper = reply && strstr(reply, "<paperdetected>true</paperdetected>");
+    return paper || Dispatch(reply, nullptr, false, DB_ID_FIRMWARE_ENUM_ADF) != DEV_STS_SUCCESS;
+}

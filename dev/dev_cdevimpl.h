@@ -140,8 +140,11 @@ struct DevScan {
     bool preview = false;
     bool togglepatch = false;
     bool paperondemand = false;
+    bool autosource = false;                       // the flatbed follows an empty feeder
+    bool multifeedcounted = false;                 // a double feed ends the job with its image
     std::atomic<bool> paperondemandwait{false};
     DevBlankPage blankpage[kDbBins];               // by bin, 2 to 5
+    int tray = 0;                                  // a value of DB_ID_PAPERDESTINATION; 0: the scanner has one tray
     const char* labelsheet = nullptr;
     const char* labelpage = nullptr;
     const char* labelfront = nullptr;
@@ -367,7 +370,7 @@ public:
     void ScanRegisterFirstImageCallback(DevCallback callback, void* user);
     void ScanRegisterImageAvailableCallback(DevCallback callback, void* user);
     void ScanThreadImageAvailable();
-    int ScanGetCurrentFeederLoaded();  // 2 paper, 1 none
+    int ScanGetCurrentFeederLoaded(bool scanning);  // 2 paper, 1 none. scanning: a scan runs or is about to
     int ScanIsFeederLoaded(bool force);
 
     // Output

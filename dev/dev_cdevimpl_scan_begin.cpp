@@ -171,10 +171,15 @@ void ScanReadSettings(CDatabase* database, DevScan& scan)
     // The setting's keywords are the reverse of its numbers.
     scan.paperondemand = DevScanValue(database, DB_ID_AUTOSCAN) == DB_ID_AUTOSCAN_ENUM_FALSE;
     scan.paperondemandwait = scan.paperondemand;
+    scan.autosource = DevScanValue(database, DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO;
+    scan.multifeedcounted =
+        DevScanValue(database, DB_ID_MULTIFEEDRESPONSE) == DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
     for (const EDBBIN bin : kScanBins)
         scan.blankpage[bin] = {DevScanValue(database, bin, DB_ID_BLANKPAGESIZE),
                                DevScanValue(database, bin, DB_ID_BLANKPAGECONTENT),
                                DevScanValue(database, bin, DB_ID_BLANKPAGEMODE)};
+    CDbDatum* const tray = database->Find(DB_ID_PAPERDESTINATION);
+    scan.tray = tray && database->GetAccess(tray) != DB_ACCESS_UNDEFINED ? database->GetCurrentLong(tray) : 0;
     scan.imagecachesize = ScanCalculateCacheSize(database, scan.paperondemand);
 
     scan.printerindex = DevScanValue(database, DB_ID_PRINTERINDEX);
@@ -240,6 +245,7 @@ EDEVSTS CDevImpl::ScanBegin()
     if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, m_pod->firmwarecurrent))
         ziriv->CheckForZirivSetupScan(false);
     ScanReadSettings(m_pod->database, m_pod->scan);
+    ScanGetCurrentFeederLoaded(true);
     ScanPrepareImagesToApp(m_pod->database, m_pod->scan);
     m_pod->imgqueue->ResetAll();
     m_pod->userinputqueue->ResetAll();

@@ -175,7 +175,7 @@ void CDevImpl::ScanThreadImageAvailable()
 
 // Paper: answers are values of DB_ID_FEEDERLOADED.
 
-int CDevImpl::ScanGetCurrentFeederLoaded()
+int CDevImpl::ScanGetCurrentFeederLoaded(bool scanning)
 {
     CDatabase* const database = m_pod->database;
     const auto has = [&](const char* key) { return database->ConfigExists(key, DB_CONFIGTARGET_MODEL); };
@@ -183,7 +183,7 @@ int CDevImpl::ScanGetCurrentFeederLoaded()
         if (DevScanIsPreview(database) && DevScanValue(database, DB_ID_PREVIEWIMAGEACQUIRE) == 1)
             return database->GetScanSource() == DB_SCANSOURCE_FLATBED ? kDbFalse : kDbTrue;
         // Without a sensor, or before the scanner has asked the user to start, only a scan tells.
-        if (!has("paperdetectable") || (ScanIsScanning() && !m_pod->scan.imagequeued && has("prompttostart")) ||
+        if (!has("paperdetectable") || (scanning && !m_pod->scan.imagequeued && has("prompttostart")) ||
             DevScanValue(database, DB_ID_TRANSPORTAUTOSTART) == kDbFalse)
             return kDbTrue;
         return m_pod->devdevice ? m_pod->devdevice->IsFeederLoaded() : kDbFalse;
@@ -205,7 +205,7 @@ int CDevImpl::ScanIsFeederLoaded(bool force)
     const bool scanning = ScanIsScanning();
     if (has("paperdetectable") && (m_pod->scan.imagequeued || !scanning || !has("prompttostart")) &&
         DevScanForced(DEV_SCANFORCE_FEEDERLOADED) != 0) {
-        const int loaded = ScanGetCurrentFeederLoaded();
+        const int loaded = ScanGetCurrentFeederLoaded(scanning);
         return loaded ? loaded : kDbFalse;
     }
     constexpr int kSessionHeld = 5;  // the session holds the scanner, and nothing more

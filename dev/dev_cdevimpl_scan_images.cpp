@@ -269,8 +269,7 @@ DevScanRun::Next DevScanRun::EndJob()
 
     const auto has = [&](const char* key) { return m_database.ConfigExists(key, DB_CONFIGTARGET_MODEL); };
     if (!m_scan.imagequeued && (!has("paperdetectable") || has("prompttostart")) && !m_preview &&
-        DevScanValue(&m_database, DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO &&
-        m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
+        m_scan.autosource && m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
         m_scan.adftoflatbed = true;
     m_scan.sheetimage = false;
     m_scan.sheetparked = false;

@@ -47,15 +47,14 @@ bool CDevImpl::DiscardBlankImage(const char* report)
 EDEVSTS CDevImpl::EjectParkedSheet()
 {
     CDatabase* const database = m_pod->database;
-    CDbDatum* const datum = database->Find(DB_ID_PAPERDESTINATION);
-    if (!datum || database->GetAccess(datum) == DB_ACCESS_UNDEFINED)
+    if (m_pod->scan.tray == 0)
         return DEV_STS_SUCCESS;
-    const DbLookup2* const lookup = database->LookupGet(datum);
+    const DbLookup2* const lookup = database->LookupEdbid(DB_ID_PAPERDESTINATION);
     if (!lookup) {
         OsLogSerious("pdblookup2 is NULL (%d)", DB_ID_PAPERDESTINATION);
         return DEV_STS_FAIL;
     }
-    const DbLookup2Enum* const tray = database->LookupDbEnum(lookup, database->GetCurrentLong(datum));
+    const DbLookup2Enum* const tray = database->LookupDbEnum(lookup, m_pod->scan.tray);
     if (!tray) {
         OsLogSerious("pdblookupenumPaperDestination is NULL");
         return DEV_STS_FAIL;

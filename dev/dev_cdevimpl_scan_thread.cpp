@@ -48,16 +48,11 @@ DevScanRun::Next DevScanRun::Scan()
 
 DevScanRun::Next DevScanRun::WaitForPaper()
 {
-    const bool asks = !(m_preview && DevScanValue(&m_database, DB_ID_PREVIEWIMAGEACQUIRE) == kDbFalse);
-    const auto isempty = [&] {
-        return (asks ? m_devimpl.ScanGetCurrentFeederLoaded() : m_scan.feederloaded.load()) == kDbFalse;
-    };
-    bool empty = isempty();
-    if (m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF && empty) {
+    if (m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF && m_scan.feederloaded == kDbFalse) {
         const time_t deadline = COsTime::GetTimeStamp() + kScanPaperSeconds;
         Message(DEV_MSG_WAITFORPAPER, kScanPaperSeconds);
         m_waitmessage = true;
-        for (; empty; empty = isempty()) {
+        for (; !m_module.IsPaperDetected(); Wait(kScanPaperPollMs)) {
             if (IsStopped() || m_scan.stoprequested)
                 return &kDevEndNeverStarted;
             if (COsTime::GetTimeStamp() >= deadline) {
@@ -69,8 +64,8 @@ DevScanRun::Next DevScanRun::WaitForPaper()
                 OsLogError("ScanThread: device off-line...");
                 return &kDevEndOffline;
             }
-            Wait(kScanPaperPollMs);
         }
+        m_scan.feederloaded = kDbTrue;
         Message(DEV_MSG_CLEAR);
         m_waitmessage = false;
     }
@@ -236,7 +231,7 @@ void DevScanRun::Record(EDEVSTS outcome)
     switch (outcome) {
     case DEV_STS_DOUBLEDOCUMENT:
         // With that response the image came, and was counted.
-        if (DevScanValue(&m_database, DB_ID_MULTIFEEDRESPONSE) != DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE)
+        if (!m_scan.multifeedcounted)
             ++m_multifeeds;
         break;
     case DEV_STS_SUCCESS:

@@ -226,7 +226,7 @@ std::string Scanner::ValueOf(const std::string& id) const
     if (id == "serialnumber")
         return "12345678";
     if (id == "paperdetected")
-        return m_script.steps.empty() ? "false" : "true";
+        return Script::Read().steps.empty() ? "false" : "true";
     if (id == "iascanner")
         return "1.1.1.1";
     if (id == "meterfirstscan")

@@ -82,6 +82,10 @@ TEST_F(Scan, KeepsBlankPagesToItself)
         ASSERT_EQ(Status("set", setting), "success") << setting;
     EXPECT_EQ(RunScan("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
     EXPECT_EQ(ImageEnds().size(), 6u);
+
+    // The scanner holds a sheet until it hears where to put it.
+    EXPECT_EQ(RunScan("sheet blankimagecontent=5 paperdestination=parked\nsheet\n"), "front2 rear2 endofoutput");
+    EXPECT_NE(Log().find("<sortapppaperdestination>"), std::string::npos);
 }
 
 TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
@@ -98,6 +102,15 @@ TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     EXPECT_EQ(TakeAll(), "front1 rear1 front102 rear102 endofoutput");
+}
+
+TEST_F(Scan, BeginsWhenPaperIsLaidIn)
+{
+    Open();
+    ASSERT_EQ(Status("set", "<id>adfautostart</id><value>true</value>"), "success");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    SetScript("sheet\n");
+    EXPECT_EQ(TakeAll(), "front1 rear1 endofoutput");
 }
 
 TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
