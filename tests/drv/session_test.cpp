@@ -204,12 +204,27 @@ TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
     events.join();
 }
 
-TEST_F(Session, HasNothingToComplainOf)
+class Flawless : public Session, public testing::WithParamInterface<const char*> {};
+
+// Whoever looks for a fault reads the log, and mustn't find others there.
+TEST_P(Flawless, SessionLeavesNoErrorsInTheLog)
 {
+    m_module.AddFlatbed("zor_platen");
+    m_module.SetScript(GetParam() + std::string("\nsheets 2\n"));
     Open();
+    EXPECT_EQ(Status("<scanbegin></scanbegin>"), "success");
+    for (std::string reply, status = "success"; status == "success" || status == "noimageready" || status == "endofsheet";) {
+        reply = Send("<getoutput></getoutput>");
+        status = Element(reply, "status");
+        if (status == "success")
+            Send("<imageend><imagefilename>" + Element(reply, "imagefilename") + "</imagefilename></imageend>");
+    }
+    EXPECT_EQ(Status("<scanend></scanend>"), "success");
     EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
     for (const OsTestLogLine& line : m_installation.Log())
-        EXPECT_TRUE(line.kind != 'E' && line.kind != 'A') << line.unit << ": " << line.text;
+        EXPECT_TRUE(line.kind != 'A' && line.kind != 'E') << line.unit << ": " << line.text;
 }
+
+INSTANTIATE_TEST_SUITE_P(, Flawless, testing::Values("inquiry feeder", "inquiry everything", "accessory zor_platen"));
 
 }  // namespace
