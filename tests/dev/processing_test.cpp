@@ -11,6 +11,7 @@
 #include <fstream>
 #include <map>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "drv/drv_services.h"
@@ -181,6 +182,8 @@ TEST_F(Processing, CopesWithSlowAndLongReplies)
 
 TEST_F(Processing, EndsWithTheHostProgram)
 {
+    std::thread([] {}).join();  // with the first thread, the thread sanitizer starts one of its own
+    const size_t threads = Threads();
     Install("ziriv quarn drvlet");
     Begin();
     ASSERT_TRUE(DrvServicesAcquire(nullptr)) << "so that the driver can be opened again in this process";
@@ -196,7 +199,7 @@ TEST_F(Processing, EndsWithTheHostProgram)
     EXPECT_LT(Clock::now() - begin, std::chrono::seconds(10));
     EXPECT_EQ(Status("interfaceclose"), "success");
     EXPECT_EQ(Partners().size(), 0u);
-    EXPECT_EQ(Threads(), 1u);
+    EXPECT_EQ(Threads(), threads);
 
     Begin();
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
