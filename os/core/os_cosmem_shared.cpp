@@ -65,6 +65,19 @@ uint64_t SharedFileSize(int file)
     return fstat(file, &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
 }
 
+// Touching a hole in a mapped file ends the process when the disk is full. So its room is taken beforehand, where the file
+// system can do that. False without room.
+bool SharedReserve(const OsMemInfo& info, uint64_t first, uint64_t length)
+{
+    if (info.flags & (OS_MEMINFO_READONLY | OS_MEMINFO_PRIVATE))
+        return true;
+    const auto start = static_cast<off_t>(first);
+    while (fallocate(info.file, FALLOC_FL_KEEP_SIZE, start, static_cast<off_t>(length)) != 0)
+        if (errno != EINTR)
+            return errno != ENOSPC && errno != EDQUOT;
+    return true;
+}
+
 // Maps the record's view and sets its address. Touching a page behind the end of the file would end the process, so
 // those pages are anonymous and read as zeros.
 bool SharedMapView(OsMemInfo& info)
@@ -78,6 +91,8 @@ bool SharedMapView(OsMemInfo& info)
     const int access = info.flags & OS_MEMINFO_READONLY ? PROT_READ : PROT_READ | PROT_WRITE;
     const int sharing = info.flags & OS_MEMINFO_PRIVATE ? MAP_PRIVATE : MAP_SHARED;
 
+    if (backed && !SharedReserve(info, first, backed))
+        return false;
     void* base = nullptr;
     if (backed < span) {
         base = mmap(nullptr, span, access, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

@@ -241,7 +241,9 @@ EOSSTS COsSyncImpl::MapRecord(bool create)
     if (info.st_size < static_cast<off_t>(sizeof(OsSyncGroup))) {
         if (!create)
             return OS_STS_FILE_NOTFOUND;
-        if (ftruncate(m_file.Get(), sizeof(OsSyncGroup)) != 0) {
+        // Written and not only sized: touching a hole in a mapped file ends the process when the disk is full.
+        const OsSyncGroup empty{};
+        if (pwrite(m_file.Get(), &empty, sizeof empty, 0) != static_cast<ssize_t>(sizeof empty)) {
             OsLogError("sync>>> Create failed...");
             return OS_STS_FAIL;
         }

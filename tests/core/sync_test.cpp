@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <random>
 #include <string>
@@ -121,6 +123,33 @@ TEST(Sync, NamedEventEndsWithItsLastProcess)
     EXPECT_EQ(joined.EventOpen("job", true), OS_STS_SUCCESS);
     job.EventClose();
     EXPECT_FALSE(std::filesystem::exists(SyncCommonFile("event_job")));
+}
+
+// Mapped files take their room when they are made: a write to one without it would kill the application.
+TEST(Sync, FullDiskRefusesSharedRecords)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    const std::string folder = SyncCommonFile("");
+    std::filesystem::create_directories(folder);
+    if (mount("none", folder.c_str(), "tmpfs", 0, "size=64k") != 0)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    struct Unmount {
+        const std::string& folder;
+        ~Unmount() { umount2(folder.c_str(), MNT_DETACH); }
+    } const unmount{folder};
+    std::ofstream(SyncCommonFile("filler")) << std::string(65536, 'x');
+
+    COsSync event;
+    COsRingBuffer ring;
+    const std::string stream = SyncCommonFile("stream");
+    EXPECT_EQ(event.EventCreate("job", nullptr, false, true), OS_STS_FAIL);
+    EXPECT_EQ(ring.Create(stream.c_str(), true, 10000), OS_STS_FAIL);
+    std::filesystem::remove(SyncCommonFile("filler"));
+    EXPECT_EQ(event.EventCreate("job", nullptr, false, true), OS_STS_SUCCESS);
+    EXPECT_EQ(ring.Create(stream.c_str(), true, 10000), OS_STS_SUCCESS);
+    ring.Close();
+    event.EventClose();
 }
 
 TEST(Sync, RecordHasRoomForSixteenUsersAndEightMembers)
