@@ -359,7 +359,7 @@ std::string Scanner::EolReset(const Element&, std::string&)
     return "success";
 }
 
-// Calibration, diagnostics and download are each begun, run and ended. Only diagnostics are begun again while they are open.
+// Calibration, diagnostics and download are each begun, run and ended. A single diagnostic is begun and ended within others.
 std::string Scanner::ServiceBegin(const Element& command, std::string&)
 {
     m_services.insert(command.name.substr(0, command.name.size() - strlen("begin")));
@@ -373,7 +373,11 @@ std::string Scanner::ServiceRun(const Element& command, std::string&)
 
 std::string Scanner::ServiceEnd(const Element& command, std::string&)
 {
-    return m_services.erase(command.name.substr(0, command.name.size() - strlen("end"))) ? "success" : "invalidstate";
+    const auto open = m_services.find(command.name.substr(0, command.name.size() - strlen("end")));
+    if (open == m_services.end())
+        return "invalidstate";
+    m_services.erase(open);
+    return "success";
 }
 
 std::string Scanner::CalibrateBegin(const Element& command, std::string& reports)
