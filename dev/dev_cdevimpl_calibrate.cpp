@@ -123,8 +123,9 @@ void CDevImpl::CalibrateRunThread()
     const auto warming = [&] { return static_cast<int>(calibration.lampready - COsTime::GetTimeStamp()); };
     if (const int seconds = warming(); seconds > kWorthShowing)
         CalibrateShow(this, DEV_MSG_LAMPSWARMING, seconds);
-    EOSTHREADCMD command;
-    while ((command = calibration.thread->GetCommand()) == OS_THREADCMD_RUN && warming() > 0)
+    // Only the wait is given up: an end that comes right after the run waits for the calibration.
+    EOSTHREADCMD command = OS_THREADCMD_RUN;
+    while (warming() > 0 && (command = calibration.thread->GetCommand()) == OS_THREADCMD_RUN)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
     if (command == OS_THREADCMD_HALT || command == OS_THREADCMD_SHUTDOWN) {
         calibration.status = DEV_STS_CANCEL;

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <sstream>
+#include <utility>
 
 OsTestModule::OsTestModule(const OsTestInstallation& installation, const std::string& script)
     : m_installation(installation), m_script(installation.Var("/script"))
@@ -28,12 +29,12 @@ void OsTestModule::AddFlatbed(const std::string& model) const
 std::vector<std::string> OsTestModule::Tasks(bool content) const
 {
     const std::string file = m_script + ".log";
-    std::istringstream lines(std::filesystem::exists(file) ? OsTestInstallation::Read(file) : "");
+    const std::string log = std::filesystem::exists(file) ? OsTestInstallation::Read(file) : "";
+    std::istringstream lines(log.substr(std::exchange(m_taken, log.size())));
     std::vector<std::string> tasks;
     for (std::string line; std::getline(lines, line);) {
         const size_t blank = line.find(' ');
         tasks.push_back(line.substr(0, content && blank + 1 < line.size() ? line.size() : blank));
     }
-    std::filesystem::remove(file);
     return tasks;
 }

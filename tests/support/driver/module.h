@@ -15,10 +15,11 @@ public:
     // A second module, for a flatbed accessory, in a model folder of its own.
     void AddFlatbed(const std::string& model) const;
 
-    // The tasks so far, as "command content" or the command alone. Cleared by each call.
+    // The tasks since the last call, as "command content" or the command alone.
     std::vector<std::string> Tasks(bool content = false) const;
 
 private:
     const OsTestInstallation& m_installation;
     const std::string m_script;
+    mutable size_t m_taken = 0;  // of the log
 };
