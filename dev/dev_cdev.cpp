@@ -109,6 +109,12 @@ EDEVSTS CDev::GetDeviceStatusCallback()
     return m_pdevimpl->GetDeviceStatusCallback();
 }
 
+void CDev::SetDeviceStatusCallback(EDEVSTS status)
+{
+    OS_FORWARD(m_pdevimpl);
+    m_pdevimpl->SetDeviceStatusCallback(status);
+}
+
 void CDev::SetLastErrorText(const char* text)
 {
     OS_FORWARD(m_pdevimpl);

@@ -37,7 +37,8 @@ public:
     // Status and texts
     const char* GetLexiconStatus(EDEVSTS status);
     int GetDeviceStatus();  // 2: every loaded module is online; 3: not so
-    EDEVSTS GetDeviceStatusCallback();
+    EDEVSTS GetDeviceStatusCallback();  // of the latest value that the scanner was asked for or handed
+    void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);
     const char* GetLastErrorText();
     void MessageProc(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);

@@ -80,6 +80,7 @@ private:
 
     // Status words; "success" is kSuccess.
     const char* SetOne(const Setting& setting);
+    const char* SetValue(CDbDatum* datum, const std::string& value);
     const char* StatusWord(EDBSTS status) const;
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one

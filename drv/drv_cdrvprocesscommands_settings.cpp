@@ -165,9 +165,15 @@ const char* CDrvProcessCommands::Get()
     }
     if (found.empty())
         return Answer("fail");
+    CDev* const dev = m_driver->GetDev();
+    dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
     BeginReply(kSuccess);
-    for (CDbDatum* const datum : found)
+    for (CDbDatum* const datum : found) {
         ReportValue(datum);
+        // The scanner was asked for a value that lives there, and didn't tell it.
+        if (const EDEVSTS refusal = dev->GetDeviceStatusCallback())
+            return Answer(refusal);
+    }
     return EndReply();
 }
 
@@ -175,29 +181,39 @@ const char* CDrvProcessCommands::Get()
 
 const char* CDrvProcessCommands::SetOne(const Setting& setting)
 {
-    CDatabase* const database = m_driver->GetDatabase();
     CDbDatum* const datum = FindDatum(setting);
     if (!datum)
         return "notavailable";
     if (datum->GetAccess() == DB_ACCESS_READONLY)
         return "readonly";
+    // A value that lives in the scanner goes there at once, and may be refused.
+    CDev* const dev = m_driver->GetDev();
+    dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
+    const char* const word = SetValue(datum, setting.value);
+    const EDEVSTS refusal = dev->GetDeviceStatusCallback();
+    return refusal == DEV_STS_SUCCESS || strcmp(word, kSuccess) != 0 ? word : dev->GetLexiconStatus(refusal);
+}
+
+const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& value)
+{
+    CDatabase* const database = m_driver->GetDatabase();
     switch (datum->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM: {
-        const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), setting.value.c_str());
+        const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), value.c_str());
         return entry ? StatusWord(database->SetCurrentLong(datum, entry->value, false)) : "badvalue";
     }
     case DB_CONTAINERTYPE_RANGE: {
         char* end = nullptr;
         errno = 0;
-        const long number = strtol(setting.value.c_str(), &end, 10);
-        const bool whole = !setting.value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
+        const long number = strtol(value.c_str(), &end, 10);
+        const bool whole = !value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
         return whole ? StatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
     }
     default:
         // The database keeps a text that can't be changed now, and calls that a success.
-        if (!datum->IsModifiable() && setting.value != datum->GetCurrentStringNoCallback())
+        if (!datum->IsModifiable() && value != datum->GetCurrentStringNoCallback())
             return "notavailable";
-        return StatusWord(database->SetCurrentString(datum, setting.value.c_str()));
+        return StatusWord(database->SetCurrentString(datum, value.c_str()));
     }
 }
 

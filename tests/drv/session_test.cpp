@@ -204,6 +204,49 @@ TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
     events.join();
 }
 
+// Some values live in the scanner, which may refuse to take or tell them.
+TEST_F(Session, SaysWhenTheScannerRefusesAValue)
+{
+    m_module.SetScript("inquiry everything\nanswer setconfig coveropen 1\nanswer getconfig busy\n");
+    Open();
+    EXPECT_EQ(Status(Set("magnificationfrontx", "3")), "coveropen");
+    EXPECT_EQ(Status(Set("imageformat", "gray_8")), "success");
+    EXPECT_EQ(Status("<get><id>magnificationfrontx</id><id>imageformat</id></get>"), "busy");
+    EXPECT_EQ(Status("<get><id>imageformat</id></get>"), "success");
+}
+
+// Each service is begun, run and ended; the front end hears of a refusal, and of how the work went.
+TEST_F(Session, ServesTheScanner)
+{
+    m_module.SetScript("inquiry everything\nsheets 2\nanswer calibratebegin coveropen 1\nanswer calibraterun paperjam 1\n"
+                       "answer diagnosticrun busy 1\nanswer downloadrun criticalerror 1\n");
+    Open();
+    const std::string firmware = m_installation.Var("/firmware");
+    OsTestInstallation::Write(firmware, "firmware");
+    const std::string diagnostic = "<diagnosticrun><id>diagimagetest</id><value>true</value></diagnosticrun>";
+    const std::pair<std::string, const char*> steps[] = {
+        {"<calibratebegin></calibratebegin>", "coveropen"},
+        {"<calibratebegin></calibratebegin>", "success"},
+        {"<calibraterun></calibraterun>", "success"},
+        {"<calibrateend></calibrateend>", "paperjam"},
+        {"<calibratebegin></calibratebegin>", "success"},
+        {"<calibraterun></calibraterun>", "success"},
+        {"<calibrateend></calibrateend>", "success"},
+        {"<diagnosticbegin></diagnosticbegin>", "success"},
+        {diagnostic, "busy"},
+        {diagnostic, "success"},
+        {"<diagnosticend></diagnosticend>", "success"},
+        {"<downloadbegin><datafile><filename>" + firmware + "</filename><datasize>8</datasize></datafile></downloadbegin>", "success"},
+        {"<downloadrun></downloadrun>", "criticalerror"},
+        {"<downloadrun></downloadrun>", "success"},
+        {"<downloadend></downloadend>", "success"},
+        {"<clearlog><logtype>activity</logtype></clearlog>", "success"},
+        {"<resetscanner></resetscanner>", "success"},
+    };
+    for (const auto& [command, status] : steps)
+        EXPECT_EQ(Status(command), status) << command;
+}
+
 class Flawless : public Session, public testing::WithParamInterface<const char*> {};
 
 // Whoever looks for a fault reads the log, and mustn't find others there.
