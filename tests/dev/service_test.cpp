@@ -11,6 +11,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevimpl.h"
 #include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
@@ -23,8 +24,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-constexpr EDBCONFIGTARGET kModel = DB_CONFIGTARGET_MODEL;
 
 std::mutex g_messagelock;
 std::vector<int> g_messages;
@@ -132,7 +131,7 @@ TEST_F(Service, TellsTheSerialNumberOfTheScanner)
     Open();
     EXPECT_STREQ(m_database->GetCurrentStringFromId(DB_ID_SERIALNUMBER), "12345678");
     EXPECT_EQ(m_device.GetDeviceStatusCallback(), DEV_STS_SUCCESS);
-    m_database->ConfigSetString("serialnumber", "", kModel);
+    m_database->ConfigSetString("serialnumber", "", DB_CONFIGTARGET_MODEL);
     m_database->SetDbState(DB_STATE_DIAGNOSTIC);
     EXPECT_STREQ(m_database->GetCurrentStringFromId(DB_ID_SERIALNUMBER), "12345678");
     m_database->ClearDbState(DB_STATE_DIAGNOSTIC);
@@ -218,7 +217,7 @@ TEST_F(Service, StopsWaitingForPaperWhenTheCalibrationEnds)
 
 TEST_F(Service, KeepsPartsMovingWhileDiagnosticsAreOpen)
 {
-    Open();
+    Open("takes diagnosticend 2001\n");
     EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
     EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
     CDbDatum* const flatbed = m_database->Find(DB_ID_DIAGFLATBED);
@@ -238,11 +237,36 @@ TEST_F(Service, KeepsPartsMovingWhileDiagnosticsAreOpen)
 
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);
     EXPECT_TRUE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
+    EXPECT_THAT(Messages(), IsEmpty());
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);
+    EXPECT_THAT(Messages(), ElementsAre(DEV_MSG_PROGRESS, DEV_MSG_DONE));  // worth showing
     EXPECT_FALSE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
     EXPECT_EQ(m_module.Tasks().back(), "diagnosticend");
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);
     EXPECT_THAT(m_module.Tasks(), IsEmpty());
+}
+
+TEST_F(Service, MovesAnElevatorFromOnePaperSourceToTheNext)
+{
+    m_module.SetScript("inquiry everything\n");
+    CDevImpl device(m_database.Get(), &m_device, nullptr, nullptr, nullptr, nullptr);
+    ASSERT_EQ(device.InterfaceOpen(DEV_DRIVER_APPLICATION, &m_device), 0);
+    ASSERT_EQ(device.SessionBegin(TakeMessage, false, nullptr), 0);
+    ASSERT_EQ(device.DiagnosticBegin(false), 0);
+    m_database->Find(DB_ID_DIAGELEVATOR)->ForceCurrentLong(DB_ID_DIAGELEVATOR_ENUM_CYCLE);
+    m_module.Tasks();
+    int position = DB_ID_DIAGELEVATOR_ENUM_ADF;
+    const auto move = [&] {
+        long long due = 1;
+        device.DiagnosticRunCycle(DB_ID_DIAGELEVATOR, &position, &due, 6);
+        return position;
+    };
+    EXPECT_EQ(move(), DB_ID_DIAGELEVATOR_ENUM_250);
+    EXPECT_EQ(move(), DB_ID_DIAGELEVATOR_ENUM_500);
+    EXPECT_EQ(move(), DB_ID_DIAGELEVATOR_ENUM_ADF);
+    EXPECT_EQ(m_module.Tasks().size(), 3U);
+    device.m_pod->diagnostic.papersources = 0;  // nowhere to go
+    EXPECT_EQ(move(), DB_ID_DIAGELEVATOR_ENUM_ADF);
 }
 
 TEST_F(Service, OpensNoDiagnosticsThatTheScannerRefuses)
@@ -308,7 +332,7 @@ TEST_F(Reset, ClearsNothingWithoutItsReport)
     EXPECT_EQ(m_device.ResetScanner(), DEV_STS_FAIL);  // the scanner keeps its log
     EXPECT_STRNE(m_device.GetLastErrorText(), "");
     EXPECT_EQ(m_module.Tasks().back(), "clearlog");
-    m_database->ConfigAdd("eolreset", kModel);
+    m_database->ConfigAdd("eolreset", DB_CONFIGTARGET_MODEL);
     EXPECT_EQ(m_device.ResetScanner(), 0);
     EXPECT_EQ(m_module.Tasks().back(), "eolreset");
 }
