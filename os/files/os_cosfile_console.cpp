@@ -64,8 +64,9 @@ void* ConsoleOpenLibrary()
 {
     char folder[512] = "";
     COsCfg::GetPath(folder, sizeof(folder), OS_PATH_READABLE_FOLDER_USRLIB);
+    // It stays in the process: what it knows of the terminal would be lost with it, a little more each time.
     for (const char* name : kConsoleLibraries)
-        if (void* const library = dlopen((std::string(folder) + "/" + name).c_str(), RTLD_LAZY))
+        if (void* const library = dlopen((std::string(folder) + "/" + name).c_str(), RTLD_LAZY | RTLD_NODELETE))
             return library;
     return nullptr;
 }
