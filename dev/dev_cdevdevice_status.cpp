@@ -76,7 +76,8 @@ void CDevDevice::SetDeviceStatus(EDBID_FIRMWARE firmware, int online)
     }
     if (status == kDevOffline && m_device->ScanIsScanning())
         m_device->ScanRequestStop(DEV_STOPACTION_DISCONNECTED);
-    if (status == former)
+    // While two modules open, the second one has only not spoken yet: nothing is lost.
+    if (status == former || (online && status == kDevOffline))
         return;
     MessageProc(DEV_DLG_SCANNING, status == kDevOnline ? DEV_MSG_DEVICEONLINE : DEV_MSG_DEVICEOFFLINE, nullptr, 0);
     m_device->SetDriverEvent(status == kDevOnline ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE, nullptr, firmware);

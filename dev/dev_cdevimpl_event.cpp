@@ -69,10 +69,10 @@ EOSSTS CDevImpl::SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWAR
 {
     DevEvents& events = m_pod->events;
     LockFlatbedWithFeeder(event, firmware);
-    if (m_pod->scan.adftoflatbed && event == DEV_EVENT_IMAGEAVAILABLE && m_pod->statuscallback) {
-        m_pod->statuscallback(m_pod->driver);
+    // The feeder was empty. The front end hears of it unless the session goes on with the flatbed by itself.
+    if (m_pod->scan.adftoflatbed && event == DEV_EVENT_IMAGEAVAILABLE && m_pod->statuscallback &&
+        m_pod->statuscallback(m_pod->driver) == OS_STS_SUCCESS)
         return OS_STS_SUCCESS;
-    }
 
     if (event >= 0 && event <= DEV_EVENT_LAST)
         OsLogDebug("callback>>> SetDriverEvent(%s,%s)", kEventWords[event].name, text ? text : "null");
@@ -180,9 +180,11 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
         return fail();
     }
 
-    const auto isoffline = [](const DevEventSlot& slot) { return slot.kind == DEV_EVENT_DEVICEOFFLINE; };
-    const bool skipimages = !g_poslog || g_poslog->GetDsState() <= kEventNoScan ||
-                            std::any_of(list.begin(), list.end(), isoffline) || IsImageAvailableKnown();
+    const auto connection = std::find_if(list.rbegin(), list.rend(), [](const DevEventSlot& slot) {
+        return slot.kind == DEV_EVENT_DEVICEOFFLINE || slot.kind == DEV_EVENT_DEVICEONLINE;
+    });
+    const bool isoffline = connection != list.rend() && connection->kind == DEV_EVENT_DEVICEOFFLINE;
+    const bool skipimages = !g_poslog || g_poslog->GetDsState() <= kEventNoScan || isoffline || IsImageAvailableKnown();
     const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL) : "";
     bool opencomplete = false;
 

@@ -248,10 +248,10 @@ EOSSTS CDriver::PnpChange(void* data)
     return OS_STS_SUCCESS;
 }
 
-// The scan goes on with the flatbed only where a settings program can ask for it.
+// It doesn't go on by itself: the front end hears that there was no paper, and its next scan is the flatbed's.
 EOSSTS CDriver::FlatbedAfterAdf(void*)
 {
-    return OS_STS_SUCCESS;
+    return OS_STS_FAIL;
 }
 
 void CDriver::Message(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons)

@@ -90,6 +90,12 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
         {"images when no scan runs", [] { g_poslog->SetDsState(4); }, "devicebutton(1) lampswarming(5) "},
         {"images when the scanner is gone", [this] { Raise(DEV_EVENT_DEVICEOFFLINE); },
          "deviceoffline() devicebutton(1) lampswarming(5) "},
+        {"but not when it has come back",
+         [this] {
+             Raise(DEV_EVENT_DEVICEOFFLINE);
+             Raise(DEV_EVENT_DEVICEONLINE);
+         },
+         "deviceoffline() deviceonline() devicebutton(1) imageavailable() lampswarming(5) "},
     };
     for (const auto& each : cases) {
         m_device.AllowNotifyImageAvailable(true);
@@ -100,6 +106,18 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
         EXPECT_EQ(Raise(DEV_EVENT_IMAGEAVAILABLE), 0);
         EXPECT_EQ(Raise(DEV_EVENT_LAMPSWARMING, "5"), 0);
         EXPECT_EQ(Get(), each.reported) << each.what;
+    }
+}
+
+TEST_F(DriverEvents, TellOfAnEmptyFeederUnlessTheFlatbedIsNext)
+{
+    for (const bool goeson : {true, false}) {
+        CDevImpl device(m_database.Get(), nullptr, nullptr,
+                        goeson ? [](void*) { return OS_STS_SUCCESS; } : [](void*) { return OS_STS_FAIL; }, nullptr, nullptr);
+        device.AllowNotifyImageAvailable(true);
+        device.m_pod->scan.adftoflatbed = true;
+        device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule, nullptr);
+        EXPECT_EQ(device.m_pod->events.imageavailablenotified, !goeson);
     }
 }
 

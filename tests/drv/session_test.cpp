@@ -154,6 +154,7 @@ TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
     m_module.AddFlatbed("zor_platen");
     m_module.SetScript("accessory zor_platen\nsheets 1\n");
     Open();
+    EXPECT_EQ(Send("<get><id>eventlist</id></get>").find("deviceoffline"), std::string::npos);
     const std::string inquiry = Send("<get><id>reportinquiry</id></get>");
     const auto value = [&](const std::string& id) { return Element(inquiry.substr(inquiry.find("<id>" + id + "</id>")), "value"); };
     EXPECT_EQ(value("model") + value("modelflatbed"), "<![CDATA[Demo 1000]]><![CDATA[Demo 1001]]>");
