@@ -84,15 +84,7 @@ void COsCfgImpl::ManageLogDirectories(const char* folder, COsThread* thread)
     if (!isrun(run))
         return;
 
-    COsFile* const lock = OsNew<COsFile>();
-    if (!lock)
-        return;
-    lock->Open((run / "log.lock").c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE);
-    ReleaseLogLocks();
-    m_pvalues->m_posfileLogLock = lock;
-    if (strcmp(m_pvalues->m_szFudge, "logcollector") == 0)
-        m_pvalues->m_posfileLogCollectorLock = lock;
-
+    MarkRunFolder(run);
     const long groups = strtol(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGBACKUP), nullptr, 0);
     if (groups == -1)
         return;
@@ -123,22 +115,33 @@ void COsCfgImpl::ManageLogDirectories(const char* folder, COsThread* thread)
     }
 }
 
+// The mark stays until the configuration goes. A folder that has one, ours or another process's, needs no second.
+void COsCfgImpl::MarkRunFolder(const std::string& run)
+{
+    COsFile* lock = OsNew<COsFile>();
+    if (lock && lock->Open((run + "/log.lock").c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE,
+                           OS_FILESHARE_EXCLUSIVE) == OS_STS_SUCCESS) {
+        const std::lock_guard whole(m_mutexLogLocks);
+        m_logLocks.push_back(lock);
+    } else {
+        OsDelete(lock);
+    }
+}
+
 // Gives up the marks on run folders, and the folders themselves when nothing was written.
 void COsCfgImpl::ReleaseLogLocks()
 {
-    if (m_pvalues->m_posfileLogCollectorLock == m_pvalues->m_posfileLogLock)
-        m_pvalues->m_posfileLogCollectorLock = nullptr;
-    for (COsFile** lock : {&m_pvalues->m_posfileLogLock, &m_pvalues->m_posfileLogCollectorLock}) {
-        if (!*lock)
-            continue;
+    const std::lock_guard whole(m_mutexLogLocks);
+    for (COsFile* lock : m_logLocks) {
         char name[512] = "";
-        (*lock)->GetName(name, sizeof(name));
-        OsDelete(*lock);
+        lock->GetName(name, sizeof(name));
+        OsDelete(lock);
         if (char* const slash = strrchr(name, '/')) {
             *slash = '\0';
             COsFile::DeleteFolderIfEmptyRecursive(name);
         }
     }
+    m_logLocks.clear();
 }
 
 // Only the process at the top tidies, and none whose lines go to a collector.

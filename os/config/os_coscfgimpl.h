@@ -209,8 +209,6 @@ struct OsCfgValues {
     char* m_szTembraFunctions;  // tracked memory, 2048 bytes
 
     // Log-folder housekeeping.
-    COsFile* m_posfileLogLock;
-    COsFile* m_posfileLogCollectorLock;  // may be the same object
     COsThread* m_posthreadManageLogDirectories;
     char m_szManagedLogDirectory[512];  // the thread's own copy: the start goes on and may change the setting
 };
@@ -268,10 +266,15 @@ public:
     EOSSTS GetRegistry(EOSCFGREGISTRY kind, const char* name, char* value, size_t size, uint8_t unused);
 
     void StartManageLogDirectories();
+    void MarkRunFolder(const std::string& run);
     void ReleaseLogLocks();
     void ManageLogDirectories(const char* folder, COsThread* thread);
     void StopManageLogDirectories(bool wait);
     static void* ManageLogDirectoriesLaunchpad(void* thread);
 
     std::unique_ptr<OsCfgValues> m_pvalues;
+
+    // The locked files in run folders that are in use: this process's own, and in a log collector its clients' one.
+    std::mutex m_mutexLogLocks;
+    std::vector<COsFile*> m_logLocks;
 };

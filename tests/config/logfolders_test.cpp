@@ -33,4 +33,15 @@ TEST(LogFolders, KeepsTheNewestGroupsAndWhatIsInUse)
     // Groups: 12:00 with 11:30; 10:40 with 10:10; 10:09.
     EXPECT_EQ(left, (std::set<std::string>{"202501011200", "202501011130", "202501011040", "202501011010", "202501011009",
                                            "202501010700"}));
+
+    // A process that also collects the logs of another run keeps both folders, however often it tidies.
+    const std::string other = root + "202501011300";
+    std::filesystem::create_directories(other);
+    g_poscfg->ManageLogDirectories(other.c_str());
+    g_poscfg->ManageLogDirectories(other.c_str());
+    for (const std::string& run : {root + "202501011200", other}) {
+        COsFile second;
+        EXPECT_EQ(second.Open((run + "/log.lock").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
+                              OS_FILESHARE_EXCLUSIVE), OS_STS_FILE_INUSE);
+    }
 }
