@@ -229,16 +229,20 @@ bool LogCollectorServer::Announce()
         fflush(stdout);
         return !taken;
     }
+    // It gets its name when it is complete and locked: whoever finds it unlocked takes it for a leftover and removes it.
     const std::string path = CentralInfoPath();
-    COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
-    if (m_centralInfo.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
+    const std::string unfinished = path + "." + std::to_string(COsThread::GetProcessId());
+    if (m_centralInfo.Open(unfinished.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
         OS_STS_SUCCESS)
         return false;
     // Our own log looks at this file too, and must not drop the lock with its look.
     m_centralInfo.SetLocksOwnedByFile(true);
     m_centralInfo.Printf(" <log><ip>%s</ip><port>%s</port><log>", m_address.c_str(), port);
     m_centralInfo.Flush();
-    return m_centralInfo.Lock(0, 1, 100) == OS_STS_SUCCESS;
+    if (m_centralInfo.Lock(0, 1, 100) == OS_STS_SUCCESS && COsFile::Move(unfinished.c_str(), path.c_str()) == OS_STS_SUCCESS)
+        return true;
+    COsFile::Delete(unfinished.c_str(), OS_FILETYPE_FILE);
+    return false;
 }
 
 // ---- serving ----
