@@ -23,6 +23,8 @@ TEST(CroppingRules, DecideWhatElseAnImageCanHave)
           "frontcolor.edgefillallsides@1"}},
         {"which end with them", "everything", {"frontcolor.edgefill=automatic", "frontcolor.imagedeskew=false"},
          {"frontcolor.edgefill=none"}},
+        {"also for long paper on the other side", "everything", {"frontcolor.edgefill=automatic", "rearcolor.imagecroppingmode=longpaper"},
+         {"frontcolor.edgefill=none"}},
         {"a preview of the whole sheet isn't straightened", "everything", {"frontcolor.imagecroppingmode=fixed", "previewmode=true"},
          {">imagecroppingmode=fixed", ">imagedeskew=false", ">addborder=false"}},
         {"a scanner crops in its own ways only", "everything -imagecroppingmode=photo -imagecroppingmode=photoinroi", {},
