@@ -54,7 +54,7 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
 {
     const int id = DbModifiedId();
     const int before = GetCurrentLong();
-    const int value = DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT})
+    const int value = DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_SLEEVEDOCUMENT, DB_ID_TOGGLEPATCH})
                           ? GetModified()->GetCurrentLong()
                           : 0;
     const auto change = [this](int from, int to) {
@@ -68,11 +68,13 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
             SetCurrentLong(SidesWithCameras());
         break;
     case DB_ID_CROPPINGMODE:
-        // Long paper ends scanning from the flatbed; the paper source's own rule comes later in this pass.
-        if (!DbIsProfileApplied() && DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN &&
-            value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)
+    case DB_ID_TOGGLEPATCH: {
+        // Long paper and patch sheets end scanning from the flatbed; the paper source's own rule comes later in this pass.
+        const bool feeds = id == DB_ID_CROPPINGMODE ? value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS : value != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+        if (feeds && !DbIsProfileApplied() && DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             OfferSides(this, false);
         break;
+    }
     case DB_ID_PAPERSOURCE: OfferSides(this, value == DB_ID_PAPERSOURCE_ENUM_PLATEN); break;
     case DB_ID_SLEEVEDOCUMENT:
         if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED || value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
