@@ -88,6 +88,24 @@ TEST_F(Scan, KeepsBlankPagesToItself)
     EXPECT_NE(Log().find("<sortapppaperdestination>"), std::string::npos);
 }
 
+// Some scanners learn that an image was the last of its sheet only when the sheet has left.
+TEST_F(Scan, MarksTheLastImageOfEachSheet)
+{
+    Open("inquiry everything\nsheet endofsheet=false\nsheet endofsheet=false\npaperjam\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    std::string seen;
+    for (std::string status; status.empty() || status == "success" || status == "endofsheet"; seen += status + " ") {
+        const std::string reply = Next();
+        status = Element(reply, "status");
+        if (status != "success")
+            continue;
+        seen += Element(reply, "cameratype") + "=" + Element(reply, "endofsheet") + " ";
+        EndImage(reply);
+    }
+    EXPECT_EQ(seen, "front=false success rear=true success endofsheet front=false success rear=true success endofsheet paperjam ");
+    EXPECT_EQ(Status("scanend"), "success");
+}
+
 TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
 {
     setenv("ZOR_FORCEAUTOSCAN", "1", 1);
