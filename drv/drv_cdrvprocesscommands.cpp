@@ -318,6 +318,8 @@ const char* CDrvProcessCommands::SessionBegin()
         return Answer(status);
     }
     m_sessionopened = true;
+    // As after every change; the first time it also names the values in the user's language.
+    database->FixCurrentAll(nullptr);
     m_driver->SetState(DRV_STATE_SESSION);
     BeginReply("success")->AddPassThrough(dev->GetReportInquiry());
     return EndReply();

@@ -88,7 +88,8 @@ void CDrvProcessCommands::ReportValue(CDbDatum* datum)
                 continue;
             reply->StartCommand("enumitem", 3);
             reply->AddArgumentCheck("value", entry->lexicon);
-            reply->AddArgumentSafe("text", entry->label ? entry->label : entry->lexicon);
+            const bool isnamed = entry->label && strcmp(entry->label, "???") != 0;
+            reply->AddArgumentSafe("text", isnamed ? entry->label : entry->lexicon);
             reply->FinalizeCommand("enumitem");
         }
         reply->FinalizeCommand("enumitemlist");

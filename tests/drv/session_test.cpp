@@ -103,6 +103,7 @@ TEST_F(Session, RefusesATaskThatIsNotOneKnownCommand)
 TEST_F(Session, ChangesSettings)
 {
     Open();
+    EXPECT_NE(Send("<get><id>imageformat</id></get>").find("<text><![CDATA[Grayscale]]></text>"), std::string::npos);
     const std::string changed = Send(Set("imageformat", "gray_8"));
     EXPECT_EQ(Element(changed, "status"), "success");
     EXPECT_NE(changed.find("<valuecurrent>gray_8</valuecurrent>"), std::string::npos);
