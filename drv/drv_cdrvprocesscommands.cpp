@@ -432,7 +432,10 @@ const char* CDrvProcessCommands::GetOutput()
 
 const char* CDrvProcessCommands::ImageEnd()
 {
-    const EDEVSTS status = m_driver->GetDev()->ImageEnd(Text("imagefilename").c_str());
+    const std::string image = Text("imagefilename");
+    if (image.empty())
+        return Answer("fail");  // the scan would wait for ever for the image that was meant
+    const EDEVSTS status = m_driver->GetDev()->ImageEnd(image.c_str());
     if (status == DEV_STS_SUCCESS)
         m_driver->SetState(DRV_STATE_SCANNING);
     return Answer(status);
