@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "os/core/os_cossync.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/driver/module.h"
 
@@ -204,6 +205,37 @@ TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
     EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
     done = true;
     events.join();
+}
+
+// It sleeps until the driver's event, and then takes what there is.
+TEST_F(Session, WakesAFrontEndForEachImage)
+{
+    constexpr int kMuchLongerThanASheetMs = 10000;
+    m_module.SetScript("sheet\npause 100\nsheets 3\npause 100\n");
+    const std::string name = Element(Send("<interfaceopen><callername>test</callername></interfaceopen>"), "eventname");
+    ASSERT_EQ(Status("<sessionbegin></sessionbegin>"), "success");
+    COsSync event;
+    ASSERT_EQ(event.SimpleEventOpen(name.c_str(), false), OS_STS_SUCCESS);
+    for (int scan = 0; scan < 3; ++scan) {
+        ASSERT_EQ(Status("<scanbegin></scanbegin>"), "success");
+        int images = 0;
+        for (std::string status; status != "endofoutput";) {
+            ASSERT_EQ(event.SimpleEventWait(kMuchLongerThanASheetMs), OS_STS_SUCCESS) << images;
+            if (Send("<get><id>eventlist</id></get>").find("<event>imageavailable</event>") == std::string::npos)
+                continue;
+            do {
+                const std::string reply = Send("<getoutput></getoutput>");
+                status = Element(reply, "status");
+                if (status == "success") {
+                    ++images;
+                    Send("<imageend><imagefilename>" + Element(reply, "imagefilename") + "</imagefilename></imageend>");
+                }
+            } while (status == "success" || status == "endofsheet");
+        }
+        EXPECT_EQ(images, 8);
+        EXPECT_EQ(Status("<scanend></scanend>"), "success");
+    }
+    event.SimpleEventClose();
 }
 
 // Some values live in the scanner, which may refuse to take or tell them.
