@@ -425,6 +425,7 @@ const char* CDrvProcessCommands::GetOutput()
     }
     case DEV_STS_USERINPUT: BeginReply("useraction")->AddPassThrough(m_report.data()); return EndReply();
     case DEV_STS_NOIMAGEAVAILABLE:
+    case DEV_STS_USERACTION:
     case DEV_STS_ENDOFSHEET: return Answer(status);
     default: m_finalword = m_driver->GetDev()->GetLexiconStatus(status); return Answer(m_finalword.c_str());
     }

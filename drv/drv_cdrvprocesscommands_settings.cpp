@@ -211,6 +211,8 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
         return whole ? StatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
     }
     default:
+        if (value.find("]]>") != std::string::npos)
+            return "badvalue";  // no document could hold it
         // The database keeps a text that can't be changed now, and calls that a success.
         if (!datum->IsModifiable() && value != datum->GetCurrentStringNoCallback())
             return "notavailable";

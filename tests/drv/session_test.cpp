@@ -119,6 +119,7 @@ TEST_F(Session, ChangesSettings)
         {"<set><id>imageformat</id><windowtag>rearcolor_00</windowtag><value>rgb_24</value></set>", "success"},
         {"<set><id>imageformat</id><windowtag>nowhere</windowtag><value>rgb_24</value></set>", "notavailable"},
         {Set("printerwritesequencemessage1", "no printing, no text"), "notavailable"},
+        {Set("printerwritesequencemessage1", "a]]>b"), "badvalue"},
         {"<setmany><id>imageformat</id><value>rgb_24</value><id>imageresolutionx</id></setmany>", "fail"},
     };
     for (const auto& [command, status] : cases)
