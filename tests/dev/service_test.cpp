@@ -15,6 +15,7 @@
 #include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxmltask.h"
 #include "tests/support/driver/database.h"
 #include "tests/support/driver/module.h"
@@ -349,6 +350,40 @@ TEST_F(Service, DownloadsFirmware)
     EXPECT_EQ(m_device.DownloadRun(), 0);
     EXPECT_THAT(Messages(), ElementsAre(DEV_MSG_DOWNLOADING, DEV_MSG_SUCCESS));
     EXPECT_EQ(m_device.DownloadEnd(), 0);
+}
+
+// What support asks for: the logs of the run, the scanner's data and the user's words.
+TEST_F(Service, PacksItsLogs)
+{
+    Open();
+    const std::string file = m_installation.Var("/support.qvlog.zip");
+    const std::string out = m_installation.Var("/unpacked");
+    const auto unpack = [&] {
+        std::filesystem::create_directories(out);
+        COsFile package;
+        EXPECT_EQ(package.Unpackage(out.c_str(), file.c_str(), false, nullptr, nullptr, true), 0);
+        std::string text;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(out))
+            if (entry.path().filename() == "comments.txt")
+                text = OsTestInstallation::Read(entry.path());
+        return text;
+    };
+    EXPECT_EQ(m_device.SaveLog(file.c_str(), "It jams.", false, true, nullptr, false, true), 0);
+    EXPECT_EQ(unpack(), "It jams.");
+    EXPECT_EQ(m_device.SaveLog("/nowhere/support.zip", "", false, true, nullptr, false, true), DEV_STS_FAIL);
+
+    const auto progress = [&](const char* action, const char* text = nullptr) {
+        COsXmlTask reply(nullptr, 65536u);
+        reply.StartTask(0, 0, nullptr, nullptr);
+        m_device.SaveLogProgress(action, &reply, file.c_str(), text, false, true, nullptr, false, true);
+        reply.FinalizeTask();
+        return std::string(reply.GetTaskBuffer());
+    };
+    EXPECT_THAT(progress("begin", "It squeaks."), HasSubstr("<status>success</status>"));
+    while (progress("status").find("<state>running</state>") != std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_THAT(progress("status"), HasSubstr("<state>done</state>"));
+    EXPECT_EQ(unpack(), "It squeaks.");
 }
 
 }  // namespace
