@@ -88,6 +88,10 @@ void OsTestChange(CDatabase* database, const std::string& change)
         state < 0 ? database->ClearDbState(static_cast<EDBSTATE>(-state)) : database->SetDbState(static_cast<EDBSTATE>(state));
         return;
     }
+    if (change[0] == '~') {
+        EXPECT_EQ(database->ResetCurrent(OsTestFindSetting(database, change.substr(1))), DB_STS_SUCCESS) << change;
+        return;
+    }
     const size_t mark = std::min(change.find_first_of("=!{"), change.size());
     CDbDatum* const datum = OsTestFindSetting(database, change.substr(0, mark));
     if (!datum)

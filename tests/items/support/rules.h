@@ -11,8 +11,9 @@
 //   papersource!flatbed   refused                papersource@4                   its access (EDBACCESS)
 //   barcodetype{upca ean8}                       inputdocument{twosided front}   the values offered, in order; of a
 //                         several of a list                                      setting with several those chosen
-//   #9  #-9               sets, clears a state   sheetcount[0..32767]            the limits
-//                         of the database        >papersource=adf  >!duplex      what the scanner is (not) sent
+//   ~papersource          reset                  sheetcount[0..32767]            the limits
+//   #9  #-9               sets, clears a state   >papersource=adf  >!duplex      what the scanner is (not) sent
+//                         of the database
 //                         (EDBSTATE)
 
 #include <initializer_list>
