@@ -75,11 +75,21 @@ int CCAMERAENABLE::Compare(long, long)
     return 0;
 }
 
+// The default of a bitonal camera is off. Where that would leave a side without an image, its other camera goes back to its
+// default as well.
+void CCAMERAENABLE::Reset()
+{
+    CDbEnum::Reset();
+    CDbDatum* const twin = CameraIn(0, GetBinSameSide(GetBin()));
+    if (twin && !DbIsProfileApplied() && Validate(EDBID_WINDOW{}, GetCurrentLong()) == kNoCameraLeft)
+        twin->SetCurrentLong(twin->GetOwnDefaultLong());
+}
+
 EDBSTS CCAMERAENABLE::FixDefault()
 {
     const auto lists = [](const char* format) { return DbItems()->ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_MODEL); };
     const bool bitonal = lists("bw");
-    const bool color = lists("rgb_24") || lists("gray_8");
+    const bool color = lists("rgb_24");  // gray alone gives no colour camera
     const bool isbitonal = GetBin() == DB_BIN_BITONAL_FRONT || GetBin() == DB_BIN_BITONAL_REAR;
     const bool own = isbitonal ? bitonal : color;
     const bool others = isbitonal ? color : bitonal;
