@@ -11,6 +11,9 @@
 
 inline constexpr uint32_t kDevTaskBytes = 65536;
 
+// For the replies to commands of other threads than the front end's, which may be using the settings.
+inline constexpr bool kDevSettingsStay = true;
+
 inline const char* DevBool(bool value)
 {
     return value ? "true" : "false";

@@ -140,8 +140,7 @@ EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
         OsLogError("pdblookupenum is NULL...%d", value);
         return DEV_STS_FAIL;
     }
-    constexpr bool kSettingsStay = true;
-    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon, DpContext(m_database, kSettingsStay));
+    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon, DpContext(m_database, kDevSettingsStay));
 }
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE firmware, EDBID id)

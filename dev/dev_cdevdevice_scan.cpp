@@ -73,7 +73,7 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE firmware, int imagebuffercount, boo
     command->AddArgument("imagebuffercount", imagebuffercount);
     if (relay && relay[0])
         command->AddPassThrough(relay);
-    const EDEVSTS status = command.Send(firmware, m_database);
+    const EDEVSTS status = command.Send(firmware, DpContext(m_database, kDevSettingsStay));
     if (status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP) {
         m_scanning = true;
         m_scanstopped = false;
@@ -86,7 +86,7 @@ EDEVSTS CDevDevice::ScanRequestStop(EDBID_FIRMWARE firmware)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::ScanRequestStop()");
     DevCommand command(this, "scanrequeststop");
-    return command ? command.Send(firmware, m_database) : DEV_STS_FAIL;
+    return command ? command.Send(firmware, DpContext(m_database, kDevSettingsStay)) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE firmware, bool force, bool ignorereply)
