@@ -264,6 +264,11 @@ EDEVSTS CDevImpl::ZirivInterfaceOpen()
 
 void CDevImpl::InterfaceClose()
 {
+    // A calibration may still be at work in a module.
+    m_pod->savelog.cancel = true;
+    for (COsThread* const thread : {m_pod->savelog.thread, m_pod->diagnostic.thread, m_pod->calibration.thread})
+        if (thread)
+            thread->Stop(false, COsThread::kStopMs);
     for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed})
         if (CDevZiriv* const host = UseZiriv(DEV_ZIRIV_ACTIVE, firmware))
             host->Unload();
@@ -289,16 +294,12 @@ CDevImpl::~CDevImpl()
         }
         OsDelete(pod.devdatathread);
     }
-    pod.savelog.cancel = true;
-    for (COsThread** const thread : {&pod.savelog.thread, &pod.diagnostic.thread, &pod.calibration.thread}) {
-        if (*thread)
-            (*thread)->Stop(false, COsThread::kStopMs);
-        OsDelete(*thread);
-    }
+    InterfaceClose();
+    OsDelete(pod.savelog.thread);
+    OsDelete(pod.diagnostic.thread);
+    OsDelete(pod.calibration.thread);
     OsDelete(pod.devdatasocket);
     OsDelete(pod.scan.image);
-
-    InterfaceClose();
     OsDelete(pod.devdevice);
     for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed}) {
         pod.zirivactive[firmware] = nullptr;

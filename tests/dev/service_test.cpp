@@ -187,6 +187,18 @@ TEST_F(Service, LetsNobodyInterruptACalibration)
     EXPECT_THAT(m_module.Tasks(), ElementsAre("calibratebegin", "calibratebegin", "calibraterun", "calibrateend"));
 }
 
+TEST_F(Service, LetsACalibrationFinishBeforeItsModuleGoes)
+{
+    Open("takes calibraterun 300\nsheet\n");
+    ASSERT_EQ(m_device.CalibrateBegin(), 0);
+    m_module.Tasks();
+    ASSERT_EQ(m_device.CalibrateRun(), 0);
+    while (m_module.Tasks() != std::vector<std::string>{"calibraterun"})
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    m_device.InterfaceClose();
+    EXPECT_EQ(m_device.GetCalibrateStatus(), DEV_STS_SUCCESS);
+}
+
 // The lamps need a while: the run waits for them, and can be ended meanwhile.
 TEST_F(Service, EndsACalibrationThatWaitsForTheLamps)
 {
