@@ -70,6 +70,10 @@ private:
     const char* ImageEnd();
     const char* ScanEnd();
 
+    // What outlives the session: drv_cdrvprocesscommands_profiles.cpp
+    const char* Keep();
+    const char* StampGraphic();
+
     // The scanner's services: drv_cdrvprocesscommands_services.cpp
     const char* Serve();
     const char* GetConsumableMeters();
@@ -85,6 +89,7 @@ private:
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one
     const char* SetProfile(const std::string& name);
+    const char* SetDataFile(const std::string& group);
     void ReportValue(CDbDatum* datum);
     void ReportChanges();
     void RestrictValues(const std::string& setsupport);

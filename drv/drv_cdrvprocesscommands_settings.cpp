@@ -121,7 +121,7 @@ void CDrvProcessCommands::ReportChanges()
 
 const char* CDrvProcessCommands::GetReport(const std::string& id)
 {
-    if (id != "profilelist" && id != "profileitem" && id != "reportinquiry" && id != "windowlist")
+    if (id != "profilelist" && id != "profileitem" && id != "datafile" && id != "reportinquiry" && id != "windowlist")
         return nullptr;
     if (m_driver->GetState() >= DRV_STATE_SCANNING)
         return Answer("invalidstate");
@@ -132,6 +132,8 @@ const char* CDrvProcessCommands::GetReport(const std::string& id)
         report = database->ProfileReportProfileList();
     } else if (id == "profileitem") {
         report = database->ProfileReportProfileItem(1);
+    } else if (id == "datafile") {
+        report = database->ProfileReportDataFile(Text("value").c_str());
     } else if (id == "reportinquiry") {
         report = m_driver->GetDev()->GetReportInquiry();
     } else {
@@ -141,8 +143,7 @@ const char* CDrvProcessCommands::GetReport(const std::string& id)
     if (!report)
         return Answer("fail");
     BeginReply(kSuccess)->AddPassThrough(report);
-    if (id.starts_with("profile"))
-        database->ProfileFree();
+    database->ProfileFree();
     return EndReply();
 }
 
@@ -230,6 +231,18 @@ const char* CDrvProcessCommands::SetProfile(const std::string& name)
     return EndReply();
 }
 
+// The values of a group, or all, from a profile document.
+const char* CDrvProcessCommands::SetDataFile(const std::string& group)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    const unsigned size = static_cast<unsigned>(strtoul(Text("datasize").c_str(), nullptr, 10));
+    database->RememberAll();
+    const EOSSTS status = database->ProfileSetCurrent(group.c_str(), Text("filename").c_str(), size);
+    if (status != OS_STS_SUCCESS)
+        database->RestoreAll();  // it began with the defaults
+    return Answer(StatusWord(status));
+}
+
 const char* CDrvProcessCommands::Set()
 {
     const Setting setting = ReadSetting();
@@ -241,6 +254,8 @@ const char* CDrvProcessCommands::Set()
     const DbStateScope set(database, DB_STATE_SET);
     if (setting.id == "profile")
         return SetProfile(setting.value);
+    if (setting.id == "datafile")
+        return SetDataFile(setting.value);
     if (IsOneOfSorts(setting.id))
         return Answer("notavailable");  // no model has a sorter yet
 

@@ -136,6 +136,38 @@ TEST_F(Session, ChangesSettings)
     EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
 }
 
+TEST_F(Session, KeepsSettingsForLater)
+{
+    Open();
+    const auto profile = [](const std::string& command, const std::string& name) {
+        return Status("<" + command + "><id>profile</id><text>" + name + "</text></" + command + ">");
+    };
+    const auto load = [](const std::string& file, const std::string& size) {
+        return Status("<set><id>datafile</id><value>profileall</value><filename>" + file + "</filename><datasize>" + size +
+                      "</datasize></set>");
+    };
+    EXPECT_EQ(Status(Set("imageresolutionx", "300_dpi")), "success");
+    EXPECT_EQ(profile("create", "Mine"), "success");
+    EXPECT_EQ(profile("create", "Color"), "badvalue") << "an installed one";
+    const std::string file = Send("<get><id>datafile</id><value>profileall</value></get>");
+    EXPECT_EQ(Status(Set("profile", "Default")), "success");
+    EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
+    EXPECT_EQ(load(Element(file, "filename"), Element(file, "datasize")), "success");
+    EXPECT_EQ(Current("imageresolutionx"), "300_dpi");
+    EXPECT_EQ(load(m_installation.Var("/nosuch"), "10"), "fail");
+    EXPECT_EQ(Current("imageresolutionx"), "300_dpi") << "what failed changes nothing";
+
+    EXPECT_EQ(Status(Set("profile", "Mine")), "success");
+    EXPECT_EQ(Current("imageresolutionx"), "300_dpi");
+    EXPECT_EQ(profile("rename", "Yours"), "success");
+    EXPECT_EQ(profile("destroy", "Default"), "success");
+    EXPECT_EQ(Status(Set("profile", "Yours")), "fail");
+
+    const std::string log = m_installation.Var("/scanner.qvlog");
+    EXPECT_EQ(Status("<export><id>qvlog</id><filename>" + log + "</filename><text>It hums</text></export>"), "success");
+    EXPECT_FALSE(OsTestInstallation::Read(log + ".zip").empty());
+}
+
 TEST_F(Session, EndsAScanThatWasForgotten)
 {
     Open();

@@ -1,0 +1,56 @@
+#define OS_UNIT "drv_cdrvprocesscommands"
+// What outlives the session: profiles and packages of them, graphics of stamps, and the log that support asks for.
+
+#include "db/core/db_cdatabase.h"
+#include "dev/dev_cdev.h"
+#include "drv/drv_cdrvprocesscommands.h"
+#include "drv/drv_scopes.h"
+
+// create, rename, destroy, import and export
+const char* CDrvProcessCommands::Keep()
+{
+    CDev* const dev = m_driver->GetDev();
+    const DevResourceScope scanner(dev);
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    CDatabase* const database = m_driver->GetDatabase();
+    const auto given = [this](std::string_view name) {
+        const Argument* const argument = Find(name);
+        return argument ? argument->value.c_str() : nullptr;
+    };
+    const char* const text = given("text");
+    const char* const file = given("filename");
+    const std::string what = m_command->name + (" " + Text("id"));
+
+    // Without a name the current profile takes the current settings.
+    if (what == "create profile")
+        return Answer(StatusWord(database->ProfileCreate(text, file)));
+    if (what == "rename profile")
+        return Answer(StatusWord(database->ProfileRename(text, file)));
+    // The current profile goes; the text names the next one.
+    if (what == "destroy profile")
+        return Answer(StatusWord(database->ProfileDelete(text)));
+    if (what == "import profilelist")
+        return Answer(StatusWord(database->ProfileImport(file, false, nullptr)));
+    if (what == "export profilelist")
+        return Answer(StatusWord(database->ProfileExport(file, nullptr)));
+    if (what == "export qvlog")
+        return Answer(dev->SaveLog(file, text, Text("saveimages") == "true", true, nullptr, false, true));
+    return Answer("notavailable");
+}
+
+const char* CDrvProcessCommands::StampGraphic()
+{
+    const DevResourceScope scanner(m_driver->GetDev());
+    if (scanner.status != DEV_STS_SUCCESS)
+        return Answer(scanner.status);
+    CDatabase* const database = m_driver->GetDatabase();
+    const bool adds = std::string_view(m_command->name) == "stampgraphicadd";
+    const char* const xml = m_content.c_str();
+    const char* const word = StatusWord(adds ? database->StampGraphicAdd(xml) : database->StampGraphicDelete(xml));
+    if (std::string_view(word) != "success")
+        return Answer(word);
+    BeginReply(word);
+    ReportChanges();  // the list of graphics, and the chosen one
+    return EndReply();
+}
