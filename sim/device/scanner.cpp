@@ -185,7 +185,11 @@ std::string Scanner::GetVersionUser(const Element&, std::string& reports)
 std::string Scanner::QuerySupport(const Element&, std::string& reports)
 {
     reports += Tag("reportversion", Tag("versionnumber", std::string("1020300")) + Tag("versiontext", std::string("simulated")));
-    reports += Tag("reportinquiry", m_settings.Inquiry());
+    std::string inquiry = m_settings.Inquiry();
+    const std::string feature = "<id>" + m_script.lacks + "</id>";
+    if (const size_t at = inquiry.find(feature); at != inquiry.npos)
+        inquiry.erase(at, feature.size());
+    reports += Tag("reportinquiry", inquiry);
     return "success";
 }
 
@@ -511,8 +515,9 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
     if (WarmUp(reports))
         return "lampswarming";
 
-    // A source such as "adfflatbed" means the glass when the feeder is empty.
-    const bool glass = m_papersource == "flatbed" || (m_papersource.ends_with("flatbed") && m_script.steps.empty());
+    // A source such as "adfflatbed" means the glass when the feeder is empty, if it has one of its own.
+    const bool either = m_papersource.ends_with("flatbed") && m_settings.HasValue("papersource", m_papersource);
+    const bool glass = m_flatbed || m_papersource == "flatbed" || (either && m_script.steps.empty());
     if (glass)
         m_script.steps = {Script::Page()};
 
