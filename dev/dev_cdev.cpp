@@ -225,6 +225,12 @@ bool CDev::ScanIsScanning()
     return m_pdevimpl->ScanIsScanning();
 }
 
+bool CDev::ScanIsFlatbedNext()
+{
+    OS_FORWARD(m_pdevimpl, false);
+    return m_pdevimpl->m_pod->scan.adftoflatbed;
+}
+
 EDEVSTS CDev::GetOutput(char* report, int size, int* count1, int* count2, int* count3)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);

@@ -59,6 +59,7 @@ public:
     void ScanEnd();
     EDEVSTS ScanRequestStop(EDEVSTOPACTION action);
     bool ScanIsScanning();
+    bool ScanIsFlatbedNext();  // the feeder was empty, and the flatbed was allowed, too
     EDEVSTS GetOutput(char* report, int size, int* count1, int* count2, int* count3);
     EDEVSTS ImageEnd(const char* file);
     EDEVSTS UserInput(const char* text);

@@ -206,6 +206,7 @@ void CDevImpl::ScanEnd()
             ScanStoreCounts(*this);
         ScanEndModules(*this, scanned);
         m_pod->scan.imagesremaining = 0;
+        m_pod->scan.adftoflatbed = false;
         for (CImgQueue* queue : {m_pod->imgqueue, m_pod->userinputqueue})
             if (queue)
                 queue->ResetAll();

@@ -31,13 +31,14 @@ void SetIfSupported(CDatabase* database, EDBID id, int value)
 
 }  // namespace
 
-CDriver::CDriver(const char* interfaceopen)
+CDriver::CDriver(const char* interfaceopen, std::mutex& command)
     : m_reply(OsNew<COsXmlTask>(nullptr, kReplyBytes)),
       m_eventreply(OsNew<COsXmlTask>(nullptr, kEventReplyBytes)),
       m_database(OsNew<CDatabase>(interfaceopen)),
       m_commands(OsNew<CDrvProcessCommands>(this)),
       m_dev(OsNew<CDev>(m_database, this, FlatbedAfterAdf, static_cast<CDevData*>(nullptr), &m_devdata)),
-      m_gui(OsNew<CDrvGuiImpl>(this))
+      m_gui(OsNew<CDrvGuiImpl>(this)),
+      m_commandlock(command)
 {
     s_drvGui = m_gui;
 }
@@ -137,6 +138,7 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
     m_database->ClearDbState(DB_STATE_ASSISTANT);
     m_gotimage = false;
     m_imageannounced = false;
+    m_scanfailure = DEV_STS_SUCCESS;
     m_database->ConfigDelete("zirivstatusinfo", DB_CONFIGTARGET_MODEL);
 
     const EDRVSTATE before = m_state;
@@ -170,6 +172,8 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
 void CDriver::ScanEnd(bool gui, bool)
 {
     m_dev->ScanEnd();
+    m_adftoflatbed.Stop(false, COsThread::kStopMs);
+    m_flatbedcomes = false;
     m_database->ClearDbState(DB_STATE_SCANLEARN);
     SetIfSupported(m_database, DB_ID_PREVIEWIMAGEACQUIRE, kDbFalse);
     m_gui->Action(DRV_GUIACTION_RESETFLAGS, nullptr);
@@ -179,10 +183,13 @@ void CDriver::ScanEnd(bool gui, bool)
 
 EDEVSTS CDriver::GetOutput(char* report, int size, int* images, int* pages, int* pageimages)
 {
+    if (const EDEVSTS failure = m_scanfailure.exchange(DEV_STS_SUCCESS))
+        return failure;
     const EDEVSTS status = m_dev->GetOutput(report, size, images, pages, pageimages);
     if (status == DEV_STS_SUCCESS)
         m_gotimage = true;
-    return status;
+    const bool goeson = status == DEV_STS_ENDOFJOB && m_state >= DRV_STATE_SCANNING && m_dev->ScanIsFlatbedNext();
+    return goeson ? DEV_STS_NOIMAGEAVAILABLE : status;
 }
 
 // The feeder was empty although the user asked for either source.
@@ -248,10 +255,45 @@ EOSSTS CDriver::PnpChange(void* data)
     return OS_STS_SUCCESS;
 }
 
-// It doesn't go on by itself: the front end hears that there was no paper, and its next scan is the flatbed's.
-EOSSTS CDriver::FlatbedAfterAdf(void*)
+// The feeder was empty, and the user had allowed the flatbed, too. This is the thread of the scan that ends, so another one
+// begins the next. Comes more than once.
+EOSSTS CDriver::FlatbedAfterAdf(void* driver)
 {
+    auto* const self = static_cast<CDriver*>(driver);
+    if (self->m_state < DRV_STATE_SCANNING || self->m_scanfailure != DEV_STS_SUCCESS)
+        return OS_STS_FAIL;
+    if (self->m_flatbedcomes.exchange(true))
+        return OS_STS_SUCCESS;
+    const OsThreadProc run = [](void* thread) -> void* {
+        static_cast<CDriver*>(static_cast<COsThread*>(thread)->GetArg())->ScanFromFlatbed();
+        return nullptr;
+    };
+    if (self->m_adftoflatbed.Start("AdfToFlatbed", run, self) == OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    self->m_scanfailure = DEV_STS_ENDOFJOB;
     return OS_STS_FAIL;
+}
+
+void CDriver::ScanFromFlatbed()
+{
+    constexpr int kCommandMs = 50;
+    std::unique_lock command(m_commandlock, std::defer_lock);
+    while (!command.try_lock()) {
+        if (m_adftoflatbed.GetCommand() != OS_THREADCMD_RUN)
+            return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(kCommandMs));
+    }
+    if (m_adftoflatbed.GetCommand() != OS_THREADCMD_RUN)
+        return;
+    EDEVSTS status = DEV_STS_ENDOFJOB;  // the user has stopped the scan meanwhile
+    if (NeedRescanFromFlatbed()) {
+        m_dev->ScanEnd();
+        status = ScanBegin(DRV_SCANTYPE_NORMAL, true);
+    }
+    if (status == DEV_STS_SUCCESS)
+        return;
+    m_scanfailure = status;
+    m_dev->SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule);
 }
 
 void CDriver::Message(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons)

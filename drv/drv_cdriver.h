@@ -3,10 +3,12 @@
 // allowed. One per process, because the database's settings are process-wide.
 
 #include <atomic>
+#include <mutex>
 
 #include "dev/dev_devicelog.h"
 #include "dev/dev_types.h"
 #include "drv/drv_cdrvassistant.h"
+#include "os/core/os_costhread.h"
 
 class CDatabase;
 class CDev;
@@ -29,7 +31,8 @@ enum EDRVSTATE : int32_t {
 
 class CDriver {
 public:
-    explicit CDriver(const char* interfaceopen);
+    // command: held by whoever calls Process or Close. A scan that goes on by itself takes it, too.
+    CDriver(const char* interfaceopen, std::mutex& command);
     ~CDriver();
     CDriver(const CDriver&) = delete;
     CDriver& operator=(const CDriver&) = delete;
@@ -69,6 +72,7 @@ private:
     static EOSSTS FirstImage(void* driver);
     static EOSSTS PnpChange(void* data);
     static EOSSTS FlatbedAfterAdf(void* driver);
+    void ScanFromFlatbed();
     static void Message(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);
     friend class CDrvProcessCommands;  // opens the device with these callbacks
 
@@ -82,6 +86,11 @@ private:
     CDrvGuiImpl* m_gui;
     CDrvAssistant m_assistant;
     std::atomic<EDRVSTATE> m_state{DRV_STATE_CLOSED};
+
+    std::mutex& m_commandlock;
+    COsThread m_adftoflatbed;
+    std::atomic<bool> m_flatbedcomes{false};              // that thread has been started
+    std::atomic<EDEVSTS> m_scanfailure{DEV_STS_SUCCESS};  // of a begin that no command asked for: the next output
 
     DeviceLog m_devicelog{};
     std::atomic<int> m_nextid{0};

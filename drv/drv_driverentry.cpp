@@ -67,7 +67,7 @@ const char* Open(const char* task)
     if (!s_drvServicesWait && !DrvServicesAcquire(task))
         return COsXmlTask::ReportStatusFail();
     s_drvServicesWait = true;
-    CDriver* session = OsNew<CDriver>(task);
+    CDriver* session = OsNew<CDriver>(task, s_drvCommandLock);
     const char* const reply = session ? session->Process(task) : COsXmlTask::ReportStatusFail();
     char word[64] = "";
     if (session && COsXml::GetLexiconStatus(reply, word, sizeof word) && std::string(word) == "success") {

@@ -207,6 +207,33 @@ TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
     }
 }
 
+// Some feeders only find out by feeding that they are empty.
+TEST_F(Session, GoesOnWithTheFlatbedAfterAnEmptyFeeder)
+{
+    m_module.AddFlatbed("zor_platen");
+    m_module.SetScript("lacks paperdetectable\naccessory zor_platen\nsheets 0\n");
+    Open();
+    EXPECT_EQ(Status(Set("papersource", "adfflatbed")), "success");
+    for (const bool stops : {false, true, false}) {
+        ASSERT_EQ(Status("<scanbegin></scanbegin>"), "success");
+        if (stops) {
+            EXPECT_EQ(Status("<scanrequeststop></scanrequeststop>"), "success");
+        }
+        std::string images;
+        for (std::string status; status != "endofoutput" && status != "cancel";) {
+            const std::string reply = Send("<getoutput></getoutput>");
+            status = Element(reply, "status");
+            ASSERT_TRUE(status != "fail" && status != "invalidstate") << status;
+            if (status != "success")
+                continue;
+            images += Element(reply, "cameratype");
+            Send("<imageend><imagefilename>" + Element(reply, "imagefilename") + "</imagefilename></imageend>");
+        }
+        EXPECT_EQ(images, stops ? "" : "flatbed");
+        EXPECT_EQ(Status("<scanend></scanend>"), "success");
+    }
+}
+
 // A front end asks for events, stops scans and reads settings from threads of its own; replies of commands stand until the
 // next command, so only one thread reads them.
 TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
