@@ -256,10 +256,12 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
 void CDevDevice::SessionEnd(EDBID_FIRMWARE firmware, CDevData* data)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SessionEnd()");
-    if (data)
-        data->DestroyOnlineFile(firmware);
     for (const EDBID_FIRMWARE slot : {kDevAdf, kDevFlatbed}) {
-        if (!DevIncludes(firmware, slot) || !m_sessionbegun[slot])
+        if (!DevIncludes(firmware, slot))
+            continue;
+        if (data)
+            data->DestroyOnlineFile(slot);
+        if (!m_sessionbegun[slot])
             continue;
         m_sessionbegun[slot] = false;
         if (DevCommand command(this, "sessionend"); command)

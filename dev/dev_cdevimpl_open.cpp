@@ -269,6 +269,9 @@ void CDevImpl::InterfaceClose()
     for (COsThread* const thread : {m_pod->savelog.thread, m_pod->diagnostic.thread, m_pod->calibration.thread})
         if (thread)
             thread->Stop(false, COsThread::kStopMs);
+    if (m_pod->diagnostic.nesting > 1)
+        m_pod->diagnostic.nesting = 1;
+    DiagnosticEnd();
     for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed})
         if (CDevZiriv* const host = UseZiriv(DEV_ZIRIV_ACTIVE, firmware))
             host->Unload();

@@ -11,6 +11,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
 #include "dev/dev_cdev.h"
+#include "dev/dev_cdevdata_files.h"
 #include "dev/dev_cdevimpl.h"
 #include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
@@ -303,6 +304,23 @@ TEST_F(Service, OpensNoDiagnosticsThatTheScannerRefuses)
     EXPECT_EQ(m_device.DiagnosticEnd(), DEV_STS_FAIL);
     EXPECT_FALSE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
     EXPECT_THAT(m_module.Tasks(), testing::Not(testing::Contains("diagnosticend")));
+}
+
+// A front end may close everything at once.
+TEST_F(Service, EndsDiagnosticsWhenTheInterfaceCloses)
+{
+    Open();
+    EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
+    EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
+    m_database->Find(DB_ID_DIAGFLATBED)->ForceCurrentLong(DB_ID_DIAGFLATBED_ENUM_CYCLE);
+    const std::string online = DevDataPath(m_database.Get(), DB_ID_FIRMWARE_ENUM_ADF, "online");
+    EXPECT_TRUE(std::filesystem::exists(online));
+    m_device.InterfaceClose();
+    EXPECT_FALSE(std::filesystem::exists(online));
+    EXPECT_FALSE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
+    const std::vector<std::string> tasks = m_module.Tasks();
+    ASSERT_GE(tasks.size(), 3U);
+    EXPECT_THAT(std::vector(tasks.end() - 3, tasks.end()), ElementsAre("diagnosticend", "sessionend", "interfaceclose"));
 }
 
 // ---- Reset and firmware ----
