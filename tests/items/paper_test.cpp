@@ -61,6 +61,8 @@ TEST(PaperRules, SidesAndSleeves)
         {"a sleeve follows the side", "everything", {"sleevedocument=twosided", "inputdocument=onesidedrear"},
          {"sleevedocument=onesidedrear"}},
         {"sides that differ can't fold", "everything", {"sleevedocument=folded", "sidesdifferent=true"}, {"sleevedocument=none"}},
+        {"nor can colour detection on either side", "everything", {"sleevedocument=folded", "rearbitonal.autocolorcontent=medium"},
+         {"sleevedocument=none", "rearcolor.autocolorcontent=medium"}},
         {"nor can patch sheets", "everything", {"sleevedocument=folded", "patchtogglemode=frontside"}, {"sleevedocument=none"}},
         {"documents are found on the flatbed", "everything", {"papersource=flatbed", "flatbedmultidoclocate=on"},
          {"flatbedmultidoclocate=on", "sleevemultidoclocate@1"}},

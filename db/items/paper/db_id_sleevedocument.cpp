@@ -30,6 +30,9 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
 
     switch (DbModifiedId()) {
     case DB_ID_AUTOCOLORCONTENT:
+        // Also that of an image that isn't the current one.
+        unfold(value() != DB_ID_AUTOCOLORCONTENT_ENUM_NONE, "Auto Color Content is on");
+        [[fallthrough]];
     case DB_ID_TOGGLEPATCH: DbItems()->ValidateSleeveDocument(); break;
     case DB_ID_INPUTDOCUMENT:
         if (value() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT)
