@@ -169,11 +169,11 @@ EOSSTS CDevData::IncrementAccumulators(EDBID_FIRMWARE firmware, bool addmultifee
 {
     struct {
         const char* name;
-        long long count;
+        unsigned count;
     } counts[] = {
-        {"multifeeds", addmultifeeds ? multifeeds : 0},
-        {"paperjams", addpaperjams ? paperjams : 0},
-        {"othererrors", addothererrors ? othererrors : 0},
+        {"multifeeds", addmultifeeds ? multifeeds : 0U},
+        {"paperjams", addpaperjams ? paperjams : 0U},
+        {"othererrors", addothererrors ? othererrors : 0U},
     };
     if (counts[0].count == 0 && counts[1].count == 0 && counts[2].count == 0)
         return OS_STS_SUCCESS;

@@ -490,7 +490,8 @@ EOSSTS COsFile::Unpackage(const char* folder, const char* package, bool keepfold
     size_t count = 0;
     if (file.Size64(&size) != OS_STS_SUCCESS || file.Read(&header, sizeof(header), &count) != OS_STS_SUCCESS ||
         count < sizeof(header) || memcmp(header.au8Tag, OS_FILEPACKAGE_TAG, sizeof(header.au8Tag)) != 0 ||
-        header.u32OsFilePackageHeader < sizeof(header) || header.u32OsFilePackageChunk < sizeof(OsFilePackageChunk)) {
+        header.u32OsFilePackageHeader < sizeof(header) || header.u32OsFilePackageHeader > size ||
+        header.u32OsFilePackageChunk < sizeof(OsFilePackageChunk)) {
         OsLogError("Not a package file...<%s>", package);
         return OS_STS_FAIL;
     }
