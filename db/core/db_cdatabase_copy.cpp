@@ -316,6 +316,9 @@ void CDatabase::CopySidesDifferent()
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT);
         CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
     }
+    // The bitonal camera can go off only now that the colour one is on.
+    if (input == kInputTwoSided && !GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_BITONAL_REAR))
+        SetCurrentLongFromIdBin(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_REAR, kDbFalse);
     m_state->notify->ResetAll(DB_NOTIFY_SIDES);
 }
 

@@ -36,6 +36,19 @@ TEST_F(Scan, DeliversEachImageInOrderAndEndsItOnce)
     }
 }
 
+TEST_F(Scan, ChangesTheKindOfImageOnBothSides)
+{
+    Open();
+    const auto enable = [](const std::string& camera, const char* on) {
+        EXPECT_EQ(Status("set", "<windowtag>" + camera + "_00</windowtag><id>windowenabled</id><value>" + on + "</value>"), "success");
+    };
+    for (const bool bitonal : {true, false}) {
+        enable(bitonal ? "frontbitonal" : "frontcolor", "true");
+        enable(bitonal ? "frontcolor" : "frontbitonal", "false");
+        EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput") << bitonal;
+    }
+}
+
 TEST_F(Scan, FeedsOnByItselfWhenAskedTo)
 {
     setenv("ZOR_FORCEAUTOSCAN", "1", 1);
