@@ -21,7 +21,6 @@
 OsServicesDrvletInfo s_osservicesdrvletinfo;
 char s_szInterfaceOpenUsername[256];
 bool s_blTopMostApplication;
-bool s_blTopMostMainProgram;
 bool s_blNonOsWithoutConstIni;
 
 namespace {
@@ -66,7 +65,6 @@ std::string HandoverPath(EOSPATH kind)
 void HandoverReadEnvironment(OsServicesDrvletInfo& info, const std::string& program)
 {
     if (const std::string drvlet = OsCfgEnvText("ZOR_DRVLETINFOB64"); !drvlet.empty()) {
-        info.blDrvletInfo = true;
         const std::string text = OsCfgFromBase64(drvlet);
         HandoverTake(info.szModelDirectory, text.c_str(), "modeldir");
         HandoverTake(info.szDrvletApp, text.c_str(), "drvletapp");
@@ -88,9 +86,9 @@ void HandoverReadEnvironment(OsServicesDrvletInfo& info, const std::string& prog
 void HandoverFindTopMost(const OsServicesDrvletInfo& info, const std::string& module, const std::string& program)
 {
     const bool inherited = s_szOsServicesArguments[0] != '\0';
-    s_blTopMostMainProgram = !inherited || strcasestr(module.c_str(), "device.") || strcasestr(module.c_str(), "driver.") ||
-                             HandoverEndsWith(module, ".exe") || HandoverEndsWith(module, "zor.ds") || info.blOverride;
-    if (!s_blTopMostMainProgram)
+    const bool candidate = !inherited || strcasestr(module.c_str(), "device.") || strcasestr(module.c_str(), "driver.") ||
+                           HandoverEndsWith(module, ".exe") || HandoverEndsWith(module, "zor.ds") || info.blOverride;
+    if (!candidate)
         return;
     if (HandoverEndsWith(module, "zor.ds"))
         s_blTopMostApplication = true;

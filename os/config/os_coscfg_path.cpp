@@ -163,13 +163,6 @@ constexpr bool PathRulesAreInOrder()
 }
 static_assert(PathRulesAreInOrder());
 
-struct PathPairs {
-    const char* find1;
-    const char* put1;
-    const char* find2;
-    const char* put2;
-};
-
 // A path under construction. One that doesn't fit is logged once and ends up empty: half a path would name another file.
 class PathText {
 public:
@@ -244,7 +237,7 @@ bool PathEndsWith(const char* path, std::initializer_list<const char*> endings)
 }
 
 template <EOSPATH Kind>
-void PathAddKind(PathText& path, const PathPairs&)
+void PathAddKind(PathText& path, const char*)
 {
     char folder[kPathSize];
     COsCfg::GetPath(folder, sizeof folder, Kind);
@@ -252,19 +245,19 @@ void PathAddKind(PathText& path, const PathPairs&)
 }
 
 template <EOSCFGTAG Tag>
-void PathAddSetting(PathText& path, const PathPairs&)
+void PathAddSetting(PathText& path, const char*)
 {
     path.Append(PathSetting(Tag));
 }
 
-void PathAddApplication(PathText& path, const PathPairs&)
+void PathAddApplication(PathText& path, const char*)
 {
     char program[kPathSize];
     if (COsXml::GetContent(s_szOsServicesArguments, "<app>", "</app>", program, sizeof program, true, false))
         path.Append(program);
 }
 
-void PathAddUserLibraries(PathText& path, const PathPairs&)
+void PathAddUserLibraries(PathText& path, const char*)
 {
     for (const char* const folder : {"/usr/lib/x86_64-linux-gnu", "/usr/lib64"})
         if (PathExists(folder))
@@ -272,14 +265,14 @@ void PathAddUserLibraries(PathText& path, const PathPairs&)
     path.Append("/usr/lib");
 }
 
-void PathAddModule(PathText& path, const PathPairs&)
+void PathAddModule(PathText& path, const char*)
 {
     char module[kPathSize];
     COsCfg::GetModuleName(reinterpret_cast<const void*>(g_oscfglocatorfunction), module, sizeof module, false);
     path.Append(module);
 }
 
-void PathAddProgram(PathText& path, const PathPairs&)
+void PathAddProgram(PathText& path, const char*)
 {
     char program[kPathSize];
     COsCfg::GetModuleName(nullptr, program, sizeof program, false);
@@ -287,7 +280,7 @@ void PathAddProgram(PathText& path, const PathPairs&)
 }
 
 // Beside a program or the driver's extension library, else in the model's library folder or above it.
-void PathAddLogCollector(PathText& path, const PathPairs&)
+void PathAddLogCollector(PathText& path, const char*)
 {
     char base[kPathSize];
     COsCfg::GetPath(base, sizeof base, OS_PATH_READABLE_FILE_MODULEPATH);
@@ -302,7 +295,7 @@ void PathAddLogCollector(PathText& path, const PathPairs&)
 }
 
 // The log folder up to the folder of this run, "log.<time>".
-void PathAddLogRoot(PathText& path, const PathPairs&)
+void PathAddLogRoot(PathText& path, const char*)
 {
     const std::string_view folder = PathSetting(OS_CFGTAG_LOGDIRECTORY);
     for (size_t slash = folder.find_first_of("/\\"); slash != std::string_view::npos;
@@ -353,7 +346,7 @@ void PathMergeDrvletNames(PathText& path)
     path.Replace("bexley-drvlet-app", "drvlet");
 }
 
-void PathAddConstIni(PathText& path, const PathPairs&)
+void PathAddConstIni(PathText& path, const char*)
 {
     PathSetOwnIni(path, OS_PATH_READABLE_FOLDER_BRAND, "const", "_const.ini");
 
@@ -377,16 +370,16 @@ void PathAddConstIni(PathText& path, const PathPairs&)
     PathMergeDrvletNames(path);
 }
 
-void PathAddDebugIni(PathText& path, const PathPairs& pairs)
+void PathAddDebugIni(PathText& path, const char* model)
 {
     if (strcasecmp(COsCfg::SysConstGetValue("UseDebugIni", "yes"), "yes") != 0)
-        return PathAddKind<OS_PATH_READABLE_FILE_PROTECTED_CONSTINI>(path, pairs);
+        return PathAddKind<OS_PATH_READABLE_FILE_PROTECTED_CONSTINI>(path, model);
     PathSetOwnIni(path, OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY, "debug", "_debug.ini");
     PathTakeTextVariant(path);
     PathMergeDrvletNames(path);
 }
 
-void PathAddCommonConstIni(PathText& path, const PathPairs&)
+void PathAddCommonConstIni(PathText& path, const char*)
 {
     char target[kPathSize];
     COsCfg::GetPath(target, sizeof target, OS_PATH_READABLE_FOLDER_BRAND);
@@ -405,12 +398,12 @@ void PathAddProfiles(PathText& path, const char* root)
     path.Append("/profiles");
 }
 
-void PathAddProfilesLegacy(PathText& path, const PathPairs&)
+void PathAddProfilesLegacy(PathText& path, const char*)
 {
     PathAddProfiles(path, PathSetting(OS_CFGTAG_ROOTPATHLEGACY));
 }
 
-void PathAddProfilesBrand(PathText& path, const PathPairs&)
+void PathAddProfilesBrand(PathText& path, const char*)
 {
     char root[kPathSize];
     COsCfg::GetPath(root, sizeof root, OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY);
@@ -418,7 +411,7 @@ void PathAddProfilesBrand(PathText& path, const PathPairs&)
 }
 
 // Each application may have a button file of its own, unless the model still uses the common one.
-void PathAddButtons(PathText& path, const PathPairs& pairs)
+void PathAddButtons(PathText& path, const char* model)
 {
     constexpr struct {
         EOSCFGTAG tag;
@@ -429,7 +422,7 @@ void PathAddButtons(PathText& path, const PathPairs& pairs)
         {OS_CFGTAG_APPLICATIONVECFGMGR, ".buttons"},        {OS_CFGTAG_APPLICATIONBEXLEY, ".buttons"},
     };
     if (!g_poscfg || !PathSettingIsOn(OS_CFGTAG_FORCEUSEVECFGMGRBUTTONS) ||
-        COsCfg::UseLegacyButtons(pairs.find1 ? pairs.put1 : nullptr))
+        COsCfg::UseLegacyButtons(model))
         return path.Append(".buttons");
     for (const auto& application : kApplications)
         if (PathSettingIsOn(application.tag))
@@ -437,7 +430,7 @@ void PathAddButtons(PathText& path, const PathPairs& pairs)
     path.Append(".other.buttons");
 }
 
-void PathAddOwnButtons(PathText& path, const PathPairs&)
+void PathAddOwnButtons(PathText& path, const char*)
 {
     char buttons[kPathSize];
     COsCfg::GetPath(buttons, sizeof buttons, OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_BUTTONS, "XMODELDIRX",
@@ -446,7 +439,7 @@ void PathAddOwnButtons(PathText& path, const PathPairs&)
 }
 
 // The data folder of another brand, beside this one's.
-void PathAddOtherBrand(PathText& path, const PathPairs&)
+void PathAddOtherBrand(PathText& path, const char*)
 {
     char own[kPathSize];
     COsCfg::GetPath(own, sizeof own, OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY);
@@ -456,9 +449,10 @@ void PathAddOtherBrand(PathText& path, const PathPairs&)
         path.Append("/XBRANDX");
 }
 
+// Each word adds its own text. The model is the one that the caller asks for, null when he names none.
 constexpr struct {
     std::string_view name;
-    void (*add)(PathText& path, const PathPairs& pairs);
+    void (*add)(PathText& path, const char* model);
 } kPathWords[] = {
     {"brand", PathAddKind<OS_PATH_READABLE_FOLDER_BRAND>},
     {"lib", PathAddKind<OS_PATH_READABLE_FOLDER_MODELDIR_LIB>},
@@ -476,13 +470,13 @@ constexpr struct {
     {"modeldir", PathAddSetting<OS_CFGTAG_MODELDIRECTORY>},
     {"modeldirreal", PathAddSetting<OS_CFGTAG_MODELDIRECTORYREAL>},
     {"rootshared", PathAddSetting<OS_CFGTAG_ROOTPATHSHARED>},
-    {"installed", [](PathText& path, const PathPairs&) { path.Append(s_osservicesdrvletinfo.szModelDirectoryReal); }},
-    {"company", [](PathText& path, const PathPairs&) { path.Append(COsCfg::GetBrandCompanyNameShortForPath()); }},
+    {"installed", [](PathText& path, const char*) { path.Append(s_osservicesdrvletinfo.szModelDirectoryReal); }},
+    {"company", [](PathText& path, const char*) { path.Append(COsCfg::GetBrandCompanyNameShortForPath()); }},
     {"readablename",
-     [](PathText& path, const PathPairs&) { path.Append(COsCfg::GetBrandValue(OS_CFGBRANDTAG_READABLEFOLDERNAME)); }},
+     [](PathText& path, const char*) { path.Append(COsCfg::GetBrandValue(OS_CFGBRANDTAG_READABLEFOLDERNAME)); }},
     {"writeablename",
-     [](PathText& path, const PathPairs&) { path.Append(COsCfg::GetBrandValue(OS_CFGBRANDTAG_WRITEABLEFOLDERNAME)); }},
-    {"prefix", [](PathText& path, const PathPairs&) { path.Append(COsCfg::SysConstGetValue("WriteableFolderPrefix")); }},
+     [](PathText& path, const char*) { path.Append(COsCfg::GetBrandValue(OS_CFGBRANDTAG_WRITEABLEFOLDERNAME)); }},
+    {"prefix", [](PathText& path, const char*) { path.Append(COsCfg::SysConstGetValue("WriteableFolderPrefix")); }},
     {"application", PathAddApplication},
     {"program", PathAddProgram},
     {"module", PathAddModule},
@@ -519,7 +513,7 @@ constexpr bool PathWordsAreKnown()
 }
 static_assert(PathWordsAreKnown());
 
-void PathExpand(PathText& path, std::string_view text, const PathPairs& pairs)
+void PathExpand(PathText& path, std::string_view text, const char* model)
 {
     while (!text.empty()) {
         const size_t open = text.find('<');
@@ -527,7 +521,7 @@ void PathExpand(PathText& path, std::string_view text, const PathPairs& pairs)
         if (open == std::string_view::npos)
             return;
         const size_t close = text.find('>', open);
-        kPathWords[PathFindWord(text.substr(open + 1, close - open - 1))].add(path, pairs);
+        kPathWords[PathFindWord(text.substr(open + 1, close - open - 1))].add(path, model);
         text.remove_prefix(close + 1);
     }
 }
@@ -594,9 +588,8 @@ EOSSTS COsCfg::GetPath(char* path, size_t size, EOSPATH kind, const char* find1,
         return OS_STS_SUCCESS;
     }
 
-    const PathPairs pairs{find1, put1, find2, put2};
     PathText text;
-    PathExpand(text, rule.text, pairs);
+    PathExpand(text, rule.text, find1 ? put1 : nullptr);
     if (strstr(rule.text, "XMODELDIRX")) {
         PathReplaceSerial(text, find1, put1);
         PathReplaceSerial(text, find2, put2);

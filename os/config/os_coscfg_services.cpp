@@ -333,7 +333,7 @@ void OsServicesStop()
     COsCfg::SetEnv("ZOR_OVERRIDEINI", nullptr);
     COsCfg::DestroySecurityAttributes();
 
-    s_blTopMostApplication = s_blTopMostMainProgram = false;
+    s_blTopMostApplication = false;
     s_szUniqueName[0] = s_szUniqueNameCaller[0] = '\0';
     memset(s_szOsServicesArguments, 0, sizeof(s_szOsServicesArguments));
     OsCfgProfileClear();

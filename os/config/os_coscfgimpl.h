@@ -17,7 +17,6 @@ class COsThread;
 // What a drvlet's host or a parent process handed over in the environment. Filled once per process, never cleared.
 struct OsServicesDrvletInfo {
     bool blProcessed;
-    bool blDrvletInfo;
     bool blOverride;
     char szModelDirectory[32];
     char szModelDirectoryReal[32];  // the installation folder that holds the module's "lib" folder
@@ -44,7 +43,6 @@ extern char s_szInterfaceOpenUsername[256];
 extern char s_szOsServicesArguments[4096];  // empty: no arguments are held
 extern char s_szSectionPrefix[128];         // of this program's sections in shared ini files, "driver."
 extern bool s_blTopMostApplication;
-extern bool s_blTopMostMainProgram;
 extern bool s_blNonOsWithoutConstIni;
 extern constinit thread_local bool s_blDisableCreateDirectory;
 

@@ -130,11 +130,6 @@ bool SharedIsBelowRoot(const char* path)
     return length && !strncmp(path, root, length) && (path[length] == '/' || root[length - 1] == '/');
 }
 
-bool SharedIsWholeFile(int mode)
-{
-    return mode == OS_SHAREDMODE_MAPFILEALL || mode == OS_SHAREDMODE_MAPPAGEFILEALL;
-}
-
 bool SharedLockFile(int file, short type)
 {
     struct flock lock {};
@@ -287,8 +282,6 @@ void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath,
     OsMemInfo info;
     info.type = OS_MEMTYPE_MEMORYMAP;
     info.offset = a_u64Offset;
-    if (SharedIsWholeFile(forced) || SharedIsWholeFile(mode))
-        info.flags |= OS_MEMINFO_WHOLEFILE;
     if (open && a_iFlags & OS_SHAREDFLAG_READONLY)
         info.flags |= OS_MEMINFO_READONLY;
     if (a_iFlags & OS_SHAREDFLAG_PRIVATE)

@@ -41,7 +41,6 @@ struct alignas(64) OsMemInfo {  // one cache line
 
 // Flags of a record.
 constexpr uint32_t OS_MEMINFO_LOCKED = 0x1;      // this process holds the file's one-byte lock
-constexpr uint32_t OS_MEMINFO_WHOLEFILE = 0x2;
 constexpr uint32_t OS_MEMINFO_READONLY = 0x4;
 constexpr uint32_t OS_MEMINFO_PRIVATE = 0x8;
 constexpr uint32_t OS_MEMINFO_TEMPORARY = 0x10;  // the file goes with the block

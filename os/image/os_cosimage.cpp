@@ -95,10 +95,9 @@ void COsImage::SetTiffVersion(int a_iTiffVersion)
     m_posimageimpl->tiffversion = a_iTiffVersion;
 }
 
-void COsImage::RegisterDecompressionFunction(void* a_pvContext, OsImageDecompressFunction a_pfnDecompress)
+void COsImage::RegisterDecompressionFunction(void*, OsImageDecompressFunction a_pfnDecompress)
 {
     OS_FORWARD(m_posimageimpl, );
-    m_posimageimpl->decompresscontext = a_pvContext;
     m_posimageimpl->decompress = a_pfnDecompress;
 }
 

@@ -81,6 +81,7 @@ public:
                     const char* a_szOutput, uint32_t* a_pu32Size);
     void SetMetadata(char* a_szMetadata);  // a tracked text, which the object keeps and frees
     void SetTiffVersion(int a_iTiffVersion);
+    // Instead of the library's. It is called without a context, whatever is given here.
     void RegisterDecompressionFunction(void* a_pvContext, OsImageDecompressFunction a_pfnDecompress);
 
     static EOSSTS GetBinaryIcon(const char* a_szFilename, void** a_ppvData, size_t* a_psizetData, int* a_piWidth,

@@ -60,7 +60,6 @@ public:
     int tiffversion;
     EOSIMAGEFILEFORMAT fileformat = OS_IMAGEFILEFORMAT_UNDEFINED;
     OsImageDecompressFunction decompress = nullptr;  // a registered one, instead of the library's
-    void* decompresscontext = nullptr;
     OsPtr<char> metadata;  // of the scan, for PDF/raster
 
 private:

@@ -34,7 +34,6 @@ public:
 
 private:
     bool Container(uint32_t node, int depth);
-    bool Member(uint32_t& node, int depth);
     bool Value(uint32_t node, int depth);
     bool Name(uint32_t node);
     bool String();
