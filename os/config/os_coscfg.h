@@ -362,5 +362,16 @@ private:
     COsCfgImpl* m_poscfgimpl = nullptr;
 };
 
+// A setting of this process; the empty text also without a configuration.
+inline const char* OsCfgSetting(EOSCFGSECTION section, EOSCFGTAG tag)
+{
+    const char* const text = g_poscfg ? g_poscfg->Get(section, tag) : nullptr;
+    return text ? text : "";
+}
+inline const char* OsCfgSetting(EOSCFGTAG tag)
+{
+    return OsCfgSetting(OS_CFGSECTION_DSIDENTITY, tag);
+}
+
 // Body of the log collector's housekeeping thread; its argument is the run folder's path.
 void* ManageLogDirectoriesLaunchpad(void* thread);

@@ -436,18 +436,14 @@ bool COsCfg::GetUsersFolder(const char* user, char* path, size_t size, bool with
     // The name comes from outside: it may not lead to anywhere but a home.
     if (user && (strchr(user, '/') || strcmp(user, ".") == 0 || strcmp(user, "..") == 0))
         return false;
-    const auto setting = [](EOSCFGSECTION section, EOSCFGTAG tag) {
-        const char* const value = g_poscfg ? g_poscfg->Get(section, tag) : nullptr;
-        return std::string(value ? value : "");
-    };
     // Homes lie side by side.
     std::string folder = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE);
     if (user && *user)
         folder = FolderJoin(std::string(OsCfgFolderOf(folder)), user);
     if (withbrand) {
-        folder = FolderJoin(folder, "." + FolderBrandOr(setting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT)));
+        folder = FolderJoin(folder, "." + FolderBrandOr(OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT)));
         if (withmodel)
-            folder = FolderJoin(folder, setting(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL));
+            folder = FolderJoin(folder, OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL));
     }
     COsString::SStrCpy(path, size, folder.c_str());
     return COsFile::Exists(path);

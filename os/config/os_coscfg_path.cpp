@@ -211,15 +211,9 @@ private:
     bool m_fits = true;
 };
 
-const char* PathSetting(EOSCFGTAG tag)
-{
-    const char* const value = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag) : nullptr;
-    return value ? value : "";
-}
-
 bool PathSettingIsOn(EOSCFGTAG tag)
 {
-    return strtol(PathSetting(tag), nullptr, 0) != 0;
+    return strtol(OsCfgSetting(tag), nullptr, 0) != 0;
 }
 
 bool PathExists(const char* path)
@@ -247,7 +241,7 @@ void PathAddKind(PathText& path, const char*)
 template <EOSCFGTAG Tag>
 void PathAddSetting(PathText& path, const char*)
 {
-    path.Append(PathSetting(Tag));
+    path.Append(OsCfgSetting(Tag));
 }
 
 void PathAddApplication(PathText& path, const char*)
@@ -297,7 +291,7 @@ void PathAddLogCollector(PathText& path, const char*)
 // The log folder up to the folder of this run, "log.<time>".
 void PathAddLogRoot(PathText& path, const char*)
 {
-    const std::string_view folder = PathSetting(OS_CFGTAG_LOGDIRECTORY);
+    const std::string_view folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     for (size_t slash = folder.find_first_of("/\\"); slash != std::string_view::npos;
          slash = folder.find_first_of("/\\", slash + 1))
         if (folder.substr(slash + 1).starts_with("log."))
@@ -394,13 +388,13 @@ void PathAddProfiles(PathText& path, const char* root)
         return path.Append(chosen);
     path.Append(root);
     path.Append("/");
-    path.Append(PathSetting(OS_CFGTAG_MODELDIRECTORY));
+    path.Append(OsCfgSetting(OS_CFGTAG_MODELDIRECTORY));
     path.Append("/profiles");
 }
 
 void PathAddProfilesLegacy(PathText& path, const char*)
 {
-    PathAddProfiles(path, PathSetting(OS_CFGTAG_ROOTPATHLEGACY));
+    PathAddProfiles(path, OsCfgSetting(OS_CFGTAG_ROOTPATHLEGACY));
 }
 
 void PathAddProfilesBrand(PathText& path, const char*)
@@ -663,9 +657,9 @@ OsCfgOnceText<kPathSize> s_pathProfiles;
 void PathChooseProfiles(const char* value)
 {
     PathText path;
-    const char* const model = PathSetting(OS_CFGTAG_MODELDIRECTORY);
+    const char* const model = OsCfgSetting(OS_CFGTAG_MODELDIRECTORY);
     if (strcmp(value, "{LEGACY}") == 0) {
-        path.Append(PathSetting(OS_CFGTAG_ROOTPATHLEGACY));
+        path.Append(OsCfgSetting(OS_CFGTAG_ROOTPATHLEGACY));
         path.Append("/");
         path.Append(model);
         path.Append("/profiles");

@@ -139,10 +139,7 @@ const char* COsCfg::GetVersion()
     char version[32] = "";
     if (configured ||
         COsResource::GetVersion("OsResourceGetLocal", version, sizeof(version), "VERSION", true) != OS_STS_SUCCESS) {
-        auto field = [](EOSCFGTAG tag) {
-            const char* text = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag) : "";
-            return text ? static_cast<int>(strtol(text, nullptr, 0)) : 0;
-        };
+        auto field = [](EOSCFGTAG tag) { return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0)); };
         COsString::StrConvertVersionFromFields(version, sizeof(version), true, field(OS_CFGTAG_VERSION_MAJORNUM),
                                                field(OS_CFGTAG_VERSION_MINORNUM), field(OS_CFGTAG_VERSION_PATCHNUM),
                                                field(OS_CFGTAG_VERSION_BUILDNUM));

@@ -295,7 +295,7 @@ EOSSTS COsCfgImpl::Dump(const char* folder)
     if (COsLog::GetHopeless() != 0)
         return OS_STS_SUCCESS;
     if (!folder)
-        folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+        folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     if (const EOSSTS created = COsFile::Create(folder); created != OS_STS_SUCCESS && created != OS_STS_FILE_ALREADYEXISTS) {
         OsLogError("Error creating...<%s>", folder);
         return OS_STS_FILE_CREATEFAILED;

@@ -197,32 +197,26 @@ bool ServicesInherit(ServicesIdentity& identity)
     return true;
 }
 
-const char* ServicesSetting(EOSCFGTAG tag)
-{
-    const char* const text = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag) : nullptr;
-    return text ? text : "";
-}
-
 // What the process's threads and children inherit.
 void ServicesPrepareChildren(EOSCFGENTITY entity)
 {
-    const char* const model = ServicesSetting(OS_CFGTAG_MODELDIRECTORYREAL);
+    const char* const model = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
     // The log's own mask: the setting may be a hexadecimal text, or only say that there is one.
     const std::string level = g_poslog ? std::to_string(g_poslog->GetDebugLevel()) : "0";
     auto set = [&level](const char* logpath, const char* logmodel, bool frominterfaceopen) {
-        OsServicesSetArguments(logpath, logmodel, level.c_str(), nullptr, ServicesSetting(OS_CFGTAG_ROOTPATH),
-                               ServicesSetting(OS_CFGTAG_ROOTPATHLEGACY), nullptr, frominterfaceopen, false);
+        OsServicesSetArguments(logpath, logmodel, level.c_str(), nullptr, OsCfgSetting(OS_CFGTAG_ROOTPATH),
+                               OsCfgSetting(OS_CFGTAG_ROOTPATHLEGACY), nullptr, frominterfaceopen, false);
     };
     switch (entity) {
     case OS_CFGENTITY_APPLICATION:
-    case OS_CFGENTITY_DLL: set(ServicesSetting(OS_CFGTAG_LOGDIRECTORY), nullptr, false); return;
-    case OS_CFGENTITY_DRIVER: set(ServicesSetting(OS_CFGTAG_LOGDIRECTORY), model, false); return;
+    case OS_CFGENTITY_DLL: set(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY), nullptr, false); return;
+    case OS_CFGENTITY_DRIVER: set(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY), model, false); return;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY:
         if (s_blNonOsWithoutConstIni) {
             COsString::SStrCpy(s_szUniqueName, sizeof(s_szUniqueName),
                                OsCfgElement(s_szOsServicesArguments, "callersuniquename").c_str());
-            set(std::string(OsCfgFolderOf(ServicesSetting(OS_CFGTAG_LOGDIRECTORY))).c_str(), model, true);
+            set(std::string(OsCfgFolderOf(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY))).c_str(), model, true);
         }
         return;
     case OS_CFGENTITY_UNDEFINED: break;
@@ -272,7 +266,7 @@ void OsServicesStart(const char* arguments, int logcollector)
     if (!g_poscfg)
         return;
 
-    if (identity.iLogLevel != 0 && strcmp(ServicesSetting(OS_CFGTAG_DEBUG), "0") == 0)
+    if (identity.iLogLevel != 0 && strcmp(OsCfgSetting(OS_CFGTAG_DEBUG), "0") == 0)
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG, "1", false);
     char vecfgmgr[512] = "";
     COsCfg::GetPath(vecfgmgr, sizeof(vecfgmgr), OS_PATH_READABLE_FILE_VECFGMGREXE);
@@ -285,7 +279,7 @@ void OsServicesStart(const char* arguments, int logcollector)
     ServicesPrepareChildren(identity.eoscfgentity);
     OsLogDebug("%s after...<%s>", OsCfgArgumentsVariable(), s_szOsServicesArguments);
 
-    if (const long mask = strtol(ServicesSetting(OS_CFGTAG_FORCETHREADAFFINITY), nullptr, 0)) {
+    if (const long mask = strtol(OsCfgSetting(OS_CFGTAG_FORCETHREADAFFINITY), nullptr, 0)) {
         OsLogDebug("ForceThreadAffinity set to %d...", static_cast<int>(mask));
         COsThread::AffinitySetMaskCurrentThread(mask);
     }
@@ -300,7 +294,7 @@ void OsServicesStop()
         errno = 0;
     }
     const int debug = g_poslog ? g_poslog->GetDebugLevel() : 0;
-    const std::string logfolder = ServicesSetting(OS_CFGTAG_LOGDIRECTORY);
+    const std::string logfolder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     if (g_poscfg)
         g_poscfg->StopManageLogDirectories(logfolder.find("brant") != std::string::npos);
     COsCfg::ServicesArgumentsClear(OS_CFGARGUMENTSCLEAR_ALL);

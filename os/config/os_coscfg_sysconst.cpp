@@ -201,10 +201,9 @@ bool COsCfg::GetTwainDsm(char* path, size_t size, bool)
     if (*path && ConstExists(path))
         return true;
 
-    const char* const brand = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT) : nullptr;
-    const char* const model = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : nullptr;
-    const std::string folder = "/opt/" + std::string(!brand ? "" : strcmp(brand, "Pilvo") == 0 ? "pilvo" : brand) + "/";
-    std::vector<std::string> candidates{folder + (model ? model : "") + "/lib/libtwaindsm.so"};
+    const char* const brand = OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT);
+    const std::string folder = "/opt/" + std::string(strcmp(brand, "Pilvo") == 0 ? "pilvo" : brand) + "/";
+    std::vector<std::string> candidates{folder + OsCfgSetting(OS_CFGTAG_MODELDIRECTORY) + "/lib/libtwaindsm.so"};
     for (const std::string& name : OsCfgListFolder(folder))
         if (name[0] != '.')
             candidates.push_back(folder + name + "/lib/twaindsm/libtwaindsm.so");

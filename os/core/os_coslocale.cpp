@@ -64,12 +64,6 @@ EOSLANGUAGE LocaleFindLexicon(const char* name)
     return OS_LANGUAGE_NONE;
 }
 
-const char* LocaleBrandText(EOSCFGTAG tag)
-{
-    const char* const text = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_BRAND, tag) : nullptr;
-    return text ? text : "";
-}
-
 // The language of a locale's name such as "de_AT.UTF-8": by land, else by language alone.
 EOSLANGUAGE LocaleFindIso(const char* locale)
 {
@@ -114,7 +108,7 @@ COsLocale::~COsLocale()
 EOSLANGUAGE COsLocale::DefaultLanguage()
 {
     if (s_eoslanguageDefault == OS_LANGUAGE_NONE)
-        s_eoslanguageDefault = LocaleFindLexicon(LocaleBrandText(OS_CFGTAG_DEFAULTLANGUAGEONNOMATCH));
+        s_eoslanguageDefault = LocaleFindLexicon(OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_DEFAULTLANGUAGEONNOMATCH));
     if (s_eoslanguageDefault == OS_LANGUAGE_NONE)
         s_eoslanguageDefault = OS_LANGUAGE_ENGLISH;
     return s_eoslanguageDefault;
@@ -298,7 +292,7 @@ void COsLocale::LanguageTableReset(EOSLANGSTATE a_eoslangstate, bool a_blForce)
         return;
     s_blLanguageTableReady = true;
 
-    std::string_view supported = LocaleBrandText(OS_CFGTAG_SUPPORTEDLANGUAGES);
+    std::string_view supported = OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_SUPPORTEDLANGUAGES);
     s_aeoslangstate.fill(supported.empty() ? a_eoslangstate : OS_LANGSTATE_NOTALLOWED);
     s_aeoslangstate[OS_LANGUAGE_AUTO] = OS_LANGSTATE_SUBLANGUAGE;
 

@@ -376,8 +376,7 @@ void COsLog::CleanMessageSlots(bool a_blLock)
 
 int COsLog::DisplayLength()
 {
-    const char* const length = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUGDISPLAYLENGTH) : nullptr;
-    return length ? static_cast<int>(strtol(length, nullptr, 0)) : 0;
+    return static_cast<int>(strtol(OsCfgSetting(OS_CFGTAG_DEBUGDISPLAYLENGTH), nullptr, 0));
 }
 
 int COsLog::GetStackUsage()

@@ -31,7 +31,7 @@ std::string LogConfiguredVersion()
     if (!g_poscfg)
         return "(n/a)";
     const auto field = [](EOSCFGTAG tag) {
-        return static_cast<int>(strtol(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag), nullptr, 10));
+        return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 10));
     };
     char version[64] = "";
     COsString::StrConvertVersionFromFields(version, sizeof version, true, field(OS_CFGTAG_VERSION_MAJORNUM),

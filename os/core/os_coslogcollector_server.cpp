@@ -49,9 +49,7 @@ LogCollectorServer::~LogCollectorServer()
 
 std::string LogCollectorServer::CentralInfoPath()
 {
-    const char* const folder =
-        g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTCOMMONDIRECTORYLEGACY) : nullptr;
-    return std::string(folder ? folder : "") + "/logcollector.txt";
+    return std::string(OsCfgSetting(OS_CFGTAG_ROOTCOMMONDIRECTORYLEGACY)) + "/logcollector.txt";
 }
 
 EOSSTS LogCollectorServer::Start()

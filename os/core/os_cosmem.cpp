@@ -388,7 +388,7 @@ EOSSTS COsMem::RegisterNotOwnerFunctions(OsMemNotOwnerAllocate a_allocate, OsMem
         OsLogError("mem>>> null argument...");
         return OS_STS_FAIL;
     }
-    const int wanted = g_poscfg ? atoi(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEUSEGLOBALALLOC)) : 0;
+    const int wanted = atoi(OsCfgSetting(OS_CFGTAG_FORCEUSEGLOBALALLOC));
     if (wanted == 1 || wanted == 2) {
         OsLogDebug("mem>>> using DSM...");
         m_posmemimpl->SetForeign({a_allocate, a_free, a_lock, a_unlock});

@@ -46,8 +46,8 @@ int DumpRunPmap(const char* path)
 // Empty without a log folder.
 std::string DumpPath(const char* file)
 {
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : nullptr;
-    if (!folder || !*folder)
+    const char* const folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
+    if (!*folder)
         return {};
     OsTimeRecord now{};
     COsTime::GetLocalTime(&now);

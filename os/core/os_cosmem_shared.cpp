@@ -125,8 +125,8 @@ void SharedGiveToUser(int file)
 
 bool SharedIsBelowRoot(const char* path)
 {
-    const char* const root = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTPATH) : nullptr;
-    const size_t length = root ? strlen(root) : 0;
+    const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
+    const size_t length = strlen(root);
     return length && !strncmp(path, root, length) && (path[length] == '/' || root[length - 1] == '/');
 }
 
@@ -267,8 +267,7 @@ void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath,
         return nullptr;
     }
 
-    const int forced =
-        g_poscfg ? atoi(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEMEMORYMAP)) : 0;
+    const int forced = atoi(OsCfgSetting(OS_CFGTAG_FORCEMEMORYMAP));
     const EOSSHAREDMODE mode = DecideSharedMode(forced);
     const bool pagefile = !(a_iFlags & OS_SHAREDFLAG_NOPAGEFILE) &&
                           (forced & 2 || mode == OS_SHAREDMODE_MAPPAGEFILEASNEEDED || mode == OS_SHAREDMODE_MAPPAGEFILEALL);

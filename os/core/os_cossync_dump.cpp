@@ -14,8 +14,7 @@ static std::atomic<int> s_iSyncDumps{0};
 
 static std::string SyncLogFolder()
 {
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : nullptr;
-    return folder ? folder : "";
+    return OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
 }
 
 __attribute__((format(printf, 2, 3))) static void SyncPrint(std::string& text, const char* format, ...)

@@ -25,9 +25,7 @@ static const char* SyncTypeName(EOSSYNCTYPE type)
 // Where records live; empty without a configuration.
 static std::string SyncCommonFolder()
 {
-    const char* const folder =
-        g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTCOMMONDIRECTORY) : nullptr;
-    return folder ? folder : "";
+    return OsCfgSetting(OS_CFGTAG_ROOTCOMMONDIRECTORY);
 }
 
 static std::string SyncMemberPath(EOSSYNCTYPE type, const std::string& name)

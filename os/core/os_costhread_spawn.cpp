@@ -298,9 +298,8 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
         OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), path.c_str());
         return OS_STS_FAIL;
     }
-    const char* const logfolder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : nullptr;
-    SpawnDetachPlan plan = {path.c_str(), arguments, environment, (logfolder ? logfolder : "") + std::string("/spawnpid"),
-                            reportend.Get()};
+    SpawnDetachPlan plan = {path.c_str(), arguments, environment,
+                            OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/spawnpid"), reportend.Get()};
     if ((flags & OS_SPAWNFLAGS_LOGGEDINUSER) && getuid() == 0)
         SpawnFindUser(plan);
 

@@ -65,7 +65,7 @@ EOSSTS FileStatusFromErrno(int error)
 // The installation's files are shared by all users of the machine.
 bool FileIsBelowRootPath(const char* path)
 {
-    const char* const root = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTPATH) : "";
+    const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
     return *root && strncmp(path, root, strlen(root)) == 0;
 }
 

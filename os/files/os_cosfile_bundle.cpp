@@ -22,7 +22,7 @@ constexpr char kBundleZip[] = ".qvlog.zip";
 
 bool BundleIsZip()
 {
-    return g_poscfg && atoi(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEPACKAGEQVLOGZIP)) != 0;
+    return atoi(OsCfgSetting(OS_CFGTAG_FORCEPACKAGEQVLOGZIP)) != 0;
 }
 
 // Where the bundle really goes: its name tells which kind it is.
@@ -149,8 +149,7 @@ private:
         std::string name = BundleLastName(folder);
         std::transform(name.begin(), name.end(), name.begin(),
                        [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; });
-        const std::string path = std::string(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY)) + "/" +
-                                 name + kBundleZip;
+        const std::string path = std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/" + name + kBundleZip;
         struct File {
             const std::string& path;
             ~File() { COsFile::Delete(path.c_str(), OS_FILETYPE_FILE); }

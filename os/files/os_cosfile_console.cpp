@@ -157,8 +157,7 @@ void COsFile::EditLineInit()
         EditLineCleanup();
         return;
     }
-    edit.editor = edit.el_init(g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION) : "", stdin,
-                               stdout, stderr);
+    edit.editor = edit.el_init(OsCfgSetting(OS_CFGTAG_APPLICATION), stdin, stdout, stderr);
     if (!edit.editor) {
         OsLogError("el_init failed...");
         EditLineCleanup();

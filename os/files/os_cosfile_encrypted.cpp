@@ -15,9 +15,7 @@ namespace {
 class EncryptedTemporary {
 public:
     explicit EncryptedTemporary(long long number, EOSFILETYPE type = OS_FILETYPE_FILE)
-        : m_path(std::string(g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "") + "/" +
-                 std::to_string(number)),
-          m_type(type)
+        : m_path(std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/" + std::to_string(number)), m_type(type)
     {
     }
     ~EncryptedTemporary() { COsFile::Delete(Path(), m_type, m_type == OS_FILETYPE_FOLDER); }

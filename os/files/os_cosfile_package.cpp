@@ -24,7 +24,7 @@ constexpr char kPackageNoData[] = "Unable to package file: eossts=0x%x\r\n";
 
 std::string PackageLogFile(const char* name)
 {
-    return std::string(g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "") + "/" + name;
+    return std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/" + name;
 }
 
 EOSSTS PackageOpen(COsFile& file, const char* source)

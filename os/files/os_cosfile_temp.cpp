@@ -54,11 +54,6 @@ constexpr TempFolder kTempFolders[] = {
 };
 char s_aszTempFolders[std::size(kTempFolders)][256];
 
-const char* TempSetting(EOSCFGTAG tag)
-{
-    return g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag) : "";
-}
-
 // The output of a command, as much as fits.
 std::string TempCommandOutput(const char* command)
 {
@@ -128,7 +123,7 @@ EOSSTS COsFile::GetLogTempName(const char* suffix, char* name, size_t size, bool
         else
             COsString::SStrPrintf(text, sizeof(text), "%.2d%.2d%.2d", now.hour, now.minute, now.second);
     }
-    PathSet(name, size, TempSetting(OS_CFGTAG_LOGDIRECTORY));
+    PathSet(name, size, OsCfgSetting(OS_CFGTAG_LOGDIRECTORY));
     PathAppend(name, size, text);
     COsString::SStrCat(name, size, suffix);
     return OS_STS_SUCCESS;
@@ -140,7 +135,7 @@ EOSSTS COsFile::GetTempDir(char* folder, size_t size)
         OsLogError("a_szTempDir is null...");
         return OS_STS_BADARG;
     }
-    PathSet(folder, size, TempSetting(OS_CFGTAG_TMPDIRECTORY));
+    PathSet(folder, size, OsCfgSetting(OS_CFGTAG_TMPDIRECTORY));
     // Each run of the services has a folder of its own.
     if (*folder && !Exists(folder))
         Create(folder);

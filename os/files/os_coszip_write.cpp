@@ -41,13 +41,13 @@ private:
 // Comments of entries tell readers which bundles are inside an archive.
 std::string ZipEntryComment(const char* type)
 {
-    if (!type || !g_poscfg || (strcmp(type, "5") != 0 && strcmp(type, "7") != 0))
+    if (!type || (strcmp(type, "5") != 0 && strcmp(type, "7") != 0))
         return "";
-    const std::string brand = g_poscfg->Get(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT);
+    const std::string brand = OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT);
     if (brand.empty())
         return "";
     return std::string("{'type':'") + type + "','brand':'" + brand + "','modeldir':'" +
-           g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL) + "','version':'A'}";
+           OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL) + "','version':'A'}";
 }
 
 // The 32-bit records give way when a size or an offset doesn't fit. A local header is written before the packed size is

@@ -15,11 +15,6 @@ namespace {
 constexpr size_t kConvertHeader = 65536;
 constexpr size_t kConvertReport = 512;
 
-const char* ConvertLogFolder()
-{
-    return g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
-}
-
 // The header that a TIFF file of the report's image would have. Its file is gone afterwards.
 EOSSTS ConvertMakeHeader(const char* file, const char* report, bool profileanddate, void* header, size_t size,
                          size_t* length)
@@ -65,7 +60,7 @@ EOSSTS COsImage::ConvertReportimageToTiff(char* a_szReportImage, size_t a_sizetR
     const std::string name = OsImageGetElement(a_szReportImage, "imagefilename").value_or("");
     const std::string sizetext = OsImageGetElement(a_szReportImage, "imagesize").value_or("");
     const size_t size = strtoul(sizetext.c_str(), nullptr, 10);
-    const std::string file = std::string(ConvertLogFolder()) + "/tiffheader." + std::to_string(OsTimeGetPerformanceTick());
+    const std::string file = std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/tiffheader." + std::to_string(OsTimeGetPerformanceTick());
     OsPtr<uint8_t> header(OsAlloc(kConvertHeader));
     if (!header) {
         OsLogError("OsMemAlloc failed...");
@@ -126,7 +121,7 @@ EOSSTS COsImage::CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer,
         status != OS_STS_SUCCESS)
         return status;
     char file[512];
-    if (const EOSSTS status = COsFile::GetTempName(ConvertLogFolder(), file, "tifhdr", sizeof file);
+    if (const EOSSTS status = COsFile::GetTempName(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY), file, "tifhdr", sizeof file);
         status != OS_STS_SUCCESS)
         return status;
 

@@ -30,7 +30,7 @@ constexpr CreateExtension kCreateExtensions[] = {
 
 int CreateSetting(EOSCFGTAG tag)
 {
-    return g_poscfg ? static_cast<int>(strtol(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag), nullptr, 0)) : 0;
+    return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0));
 }
 
 EOSIMAGEFILEFORMAT CreateFormatFromName(const char* name)

@@ -64,8 +64,7 @@ OsImageDecompressFunction COsImageImpl::FindDecompression()
 
 EOSSTS COsImageImpl::GetTempName(char (&name)[512]) const
 {
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
-    return COsFile::GetTempName(folder, name, "osi", sizeof name);
+    return COsFile::GetTempName(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY), name, "osi", sizeof name);
 }
 
 EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression,

@@ -17,11 +17,6 @@ namespace {
 constexpr uint32_t kPdfrasterSpareRoom = 65536;  // for all that isn't image data
 constexpr size_t kPdfrasterXmp = 65535;
 
-const char* PdfrasterSetting(EOSCFGTAG tag)
-{
-    return g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, tag) : "";
-}
-
 const char* PdfrasterBool(bool value)
 {
     return value ? "true" : "false";
@@ -172,8 +167,8 @@ void* COsImageImpl::MakePdfrasterEncoder(const char* pfxfile, const char* pfxpas
     if (pfxfile && *pfxfile && pfxpassword && COsFile::Exists(pfxfile)) {
         certificate = pfxfile;
     } else if (sign) {
-        certificate = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXFILE00);
-        pfxpassword = PdfrasterSetting(OS_CFGTAG_PDFRASTERPFXPASSWORD00);
+        certificate = OsCfgSetting(OS_CFGTAG_PDFRASTERPFXFILE00);
+        pfxpassword = OsCfgSetting(OS_CFGTAG_PDFRASTERPFXPASSWORD00);
         if (!*certificate || !COsFile::Exists(certificate)) {
             OsLogError("Can't find PdfrasterPfxFile...<%s>", certificate);
             certificate = nullptr;
@@ -289,7 +284,7 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
             return OS_STS_FAIL;
         }
         const int32_t encryptmetadata =
-            static_cast<int32_t>(strtol(PdfrasterSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
+            static_cast<int32_t>(strtol(OsCfgSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
         const OsPdfrasterRecipient recipient = {protection.certificate.c_str(), OS_PDFRASTER_PERMISSIONS};
         if (encrypt && protection.certificate.empty())
             library.pdfr_encoder_set_AES256_encrypter(encoder, protection.user.c_str(), protection.owner.c_str(),

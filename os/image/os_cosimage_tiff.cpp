@@ -182,10 +182,8 @@ EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, u
 void COsImageImpl::SetTiffDate()
 {
     if (!*m_datetime) {
-        const char* const zone =
-            g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCETIFFDATETIMEZONE) : "";
         OsTimeRecord now{};
-        if (strtol(zone, nullptr, 0))
+        if (strtol(OsCfgSetting(OS_CFGTAG_FORCETIFFDATETIMEZONE), nullptr, 0))
             COsTime::GetLocalTime(&now);
         else
             COsTime::GetSystemTime(&now);

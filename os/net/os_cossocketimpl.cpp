@@ -194,14 +194,12 @@ ssize_t COsSocketImpl::Send(const unsigned char* data, size_t size)
 
 void COsSocketImpl::DumpTraffic(bool written, const unsigned char* data, size_t size)
 {
-    if (!g_poscfg || OsLogIsDebug() ||
-        strtol(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUGSOCKETS), nullptr, 0) == 0)
+    if (OsLogIsDebug() || strtol(OsCfgSetting(OS_CFGTAG_DEBUGSOCKETS), nullptr, 0) == 0)
         return;
-    const char* const folder = g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY);
     char name[64];
     snprintf(name, sizeof(name), "socket_%llu_%llu.log", COsThread::GetProcessId(), COsThread::GetThreadId());
     char path[512] = "";
-    COsFile::PathSet(path, sizeof(path), folder);
+    COsFile::PathSet(path, sizeof(path), OsCfgSetting(OS_CFGTAG_LOGDIRECTORY));
     COsFile::PathAppend(path, sizeof(path), name);
 
     char begin[32] = "    rd:";

@@ -191,8 +191,7 @@ std::string ResourceFullFilename(const char* file)
         COsFile::PathAbsolute(path, sizeof path, file);
         return path;
     }
-    const char* const driver = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DRIVERPATH) : nullptr;
-    if (driver && *driver)
+    if (const char* const driver = OsCfgSetting(OS_CFGTAG_DRIVERPATH); *driver)
         return driver;
     COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_MODULEPATH);
     return path;
