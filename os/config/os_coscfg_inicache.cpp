@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -16,6 +15,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 
 namespace {
@@ -109,12 +109,11 @@ OsIniCache::Owner OsIniCache::FindOwner()
     Owner owner;
     COsCfg::GetPath(owner.szProtected, sizeof(owner.szProtected) - 1, OS_PATH_READABLE_FOLDER_BRAND);
     strcat(owner.szProtected, "/");
-    char buffer[4096];
-    passwd entry, *found = nullptr;
-    if (getpwnam_r(COsCfg::GetUsername(), &entry, buffer, sizeof(buffer), &found) != 0 || !found)
+    const std::optional<OsUserAccount> account = OsFindUserAccount(COsCfg::GetUsername());
+    if (!account)
         return owner;  // perhaps somebody logs in later
-    owner.uid = found->pw_uid;
-    owner.gid = found->pw_gid;
+    owner.uid = account->user;
+    owner.gid = account->group;
     return *s_owner.Keep(owner);
 }
 

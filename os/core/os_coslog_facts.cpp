@@ -7,13 +7,13 @@
 #include <cstdlib>
 
 #include <dlfcn.h>
-#include <pwd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_coslogimpl.h"
 #include "os/core/os_cosmem.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosresource.h"
 
@@ -95,13 +95,9 @@ std::string LogSystemFacts()
 
 void LogGatherFacts(LogSettings& settings)
 {
-    const char* const user = COsCfg::GetUsername();
-    passwd entry{};
-    passwd* found = nullptr;
-    std::vector<char> buffer(16384);
-    if (user && *user && getpwnam_r(user, &entry, buffer.data(), buffer.size(), &found) == 0 && found) {
-        settings.uid = found->pw_uid;
-        settings.gid = found->pw_gid;
+    if (const std::optional<OsUserAccount> account = OsFindUserAccount(COsCfg::GetUsername())) {
+        settings.uid = account->user;
+        settings.gid = account->group;
     }
 
     const bool library = COsCfg::IsLibrary();

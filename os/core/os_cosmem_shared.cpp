@@ -2,7 +2,6 @@
 // Files mapped into memory. All file work happens outside the table's lock.
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosmemimpl.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 
 namespace {
@@ -110,19 +110,6 @@ bool SharedMapView(OsMemInfo& info)
     return true;
 }
 
-// A process of root works for the logged-in user, who must be able to use and remove the file later.
-void SharedGiveToUser(int file)
-{
-    if (geteuid() != 0)
-        return;
-    const char* const user = COsCfg::GetUsername();
-    passwd entry{};
-    passwd* found = nullptr;
-    char buffer[4096];
-    if (user && *user && getpwnam_r(user, &entry, buffer, sizeof(buffer), &found) == 0 && found)
-        (void)!fchown(file, entry.pw_uid, entry.pw_gid);
-}
-
 bool SharedIsBelowRoot(const char* path)
 {
     const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
@@ -186,7 +173,7 @@ EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
         fstat(info.file, &status);
     // A file that was only opened keeps its owner; a reader must not give away a library or a host program.
     if (!open)
-        SharedGiveToUser(info.file);
+        OsGiveToUser(info.file);
     if (request.flags & OS_SHAREDFLAG_UNLINK) {
         unlink(request.path);
         info.flags |= OS_MEMINFO_UNLINKED;
@@ -498,7 +485,7 @@ EOSSTS COsMem::SharedSync(const void* a_pvMem)
     const OsDescriptor report(open("error", O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     if (!report)
         return OS_STS_SUCCESS;
-    SharedGiveToUser(report.Get());
+    OsGiveToUser(report.Get());
     COsFile::SetAccessWorld(nullptr, report.Get());
     dprintf(report.Get(), ">>> %d %d %s\r\n", result, error, strerror(error));
     return OS_STS_SUCCESS;

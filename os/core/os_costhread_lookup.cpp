@@ -3,7 +3,6 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <pwd.h>
 #include <signal.h>
 #include <strings.h>
 #include <sys/stat.h>
@@ -22,6 +21,7 @@
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_process.h"
+#include "os/core/os_user.h"
 
 static std::string LookupReadFile(const std::string& path, size_t limit)
 {
@@ -87,11 +87,8 @@ static std::string LookupBaseName(const std::string& path)
 // A user's name, or a number as text.
 static bool LookupUser(const char* name, uid_t& user)
 {
-    std::vector<char> buffer(16384);
-    passwd entry;
-    passwd* found = nullptr;
-    if (getpwnam_r(name, &entry, buffer.data(), buffer.size(), &found) == 0 && found) {
-        user = found->pw_uid;
+    if (const std::optional<OsUserAccount> account = OsFindUserAccount(name)) {
+        user = account->user;
         return true;
     }
     char* end = nullptr;

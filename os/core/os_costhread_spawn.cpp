@@ -3,7 +3,6 @@
 
 #include <fcntl.h>
 #include <grp.h>
-#include <pwd.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -18,6 +17,7 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_process.h"
+#include "os/core/os_user.h"
 
 static constexpr const char* kSpawnTerminal = "/usr/bin/gnome-terminal";
 static constexpr size_t kSpawnArguments = 15;
@@ -260,21 +260,19 @@ static void SpawnDetachWritePid(const char* path, pid_t pid)
 static void SpawnFindUser(SpawnDetachPlan& plan)
 {
     const char* const name = COsCfg::GetUsername();
-    std::vector<char> buffer(16384);
-    passwd entry;
-    passwd* found = nullptr;
-    if (!name || getpwnam_r(name, &entry, buffer.data(), buffer.size(), &found) != 0 || !found || !found->pw_uid)
+    const std::optional<OsUserAccount> account = OsFindUserAccount(name);
+    if (!account || account->user == 0)
         return;
     int count = 64;
     plan.groups.resize(static_cast<size_t>(count));
-    if (getgrouplist(name, found->pw_gid, plan.groups.data(), &count) < 0) {
+    if (getgrouplist(name, account->group, plan.groups.data(), &count) < 0) {
         plan.groups.resize(static_cast<size_t>(count));
-        getgrouplist(name, found->pw_gid, plan.groups.data(), &count);
+        getgrouplist(name, account->group, plan.groups.data(), &count);
     }
     plan.groups.resize(static_cast<size_t>(count));
     plan.changesuser = true;
-    plan.user = found->pw_uid;
-    plan.group = found->pw_gid;
+    plan.user = account->user;
+    plan.group = account->group;
 }
 
 static void SpawnLogDetachFailure(const SpawnDetachReport& report, const char* path)

@@ -3,7 +3,6 @@
 #include "os/files/os_cosfile.h"
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -16,6 +15,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfileimpl.h"
 
 namespace {
@@ -70,20 +70,6 @@ bool FileIsBelowRootPath(const char* path)
 }
 
 }  // namespace
-
-void OsFileGiveToUser(int descriptor)
-{
-    if (geteuid() != 0)
-        return;
-    const char* const user = COsCfg::GetUsername();
-    char buffer[4096];
-    passwd entry;
-    passwd* found = nullptr;
-    if (!user || !*user || getpwnam_r(user, &entry, buffer, sizeof(buffer), &found) != 0 || !found)
-        return;
-    if (fchown(descriptor, found->pw_uid, found->pw_gid) != 0)
-        errno = 0;
-}
 
 timespec OsFileTimeSpec(const OsTimeRecord* record)
 {
@@ -174,7 +160,7 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
     if (mode.flags & O_TRUNC) {
         if (empties && exclusive && ftruncate(file.Get(), 0) != 0)
             errno = 0;  // no regular file
-        OsFileGiveToUser(file.Get());
+        OsGiveToUser(file.Get());
     }
     if (FileIsBelowRootPath(path))
         SetAccessWorld(nullptr, file.Get());

@@ -18,6 +18,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 
@@ -155,7 +156,7 @@ void FolderTraceExisting(const char* folder)
     const OsDescriptor file(open(trace.path, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
     if (!file)
         return;
-    OsFileGiveToUser(file.Get());
+    OsGiveToUser(file.Get());
     dprintf(file.Get(), "exists: %15.15s %15.15s %s\r\n", "", "", folder);
 }
 
@@ -169,7 +170,7 @@ EOSSTS FolderMake(const char* folder)
     }
     // By descriptor: in a folder of other users the name may be something else by now.
     if (const OsDescriptor made(open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)); made) {
-        OsFileGiveToUser(made.Get());
+        OsGiveToUser(made.Get());
         if (fchmod(made.Get(), 0777) != 0)
             OsLogDebug("fchmod failed...%d <%s>", errno, folder);
     }
@@ -469,7 +470,7 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         FolderLogCopyFailed(source, destination, error);
         return error == EACCES ? OS_STS_FILE_ACCESSDENIED : error == ETXTBSY ? OS_STS_FILE_INUSE : OS_STS_FAIL;
     }
-    OsFileGiveToUser(to.Get());
+    OsGiveToUser(to.Get());
     const bool regular = fstat(to.Get(), &existing) == 0 && S_ISREG(existing.st_mode);
     const bool copied = FolderCopyBytes(from.Get(), to.Get());
     if (close(to.Release()) != 0 || !copied) {

@@ -108,9 +108,6 @@ public:
     static EOSSTS PackageQvlog(OsFilePackageData& data, const char* path);
 };
 
-// Hands a new entry to the logged-in user. A failure is ignored: only an administrator may do it.
-void OsFileGiveToUser(int descriptor);
-
 // Fills everything of the record that the file system knows: size, type, access and times.
 void OsFileInfoFromStat(OsFileInfo* info, const struct stat& status);
 

@@ -1,0 +1,18 @@
+#pragma once
+// Accounts of the machine, and files that the suite's root processes make for somebody else.
+
+#include <sys/types.h>
+
+#include <optional>
+
+struct OsUserAccount {
+    uid_t user;
+    gid_t group;
+};
+
+// Nothing when there is no such name.
+std::optional<OsUserAccount> OsFindUserAccount(const char* name);
+
+// A root process works for the logged-in user, who must be able to use and remove what it creates: hands the open file
+// or folder to him. Does nothing in other processes; a failure is ignored.
+void OsGiveToUser(int descriptor);
