@@ -46,11 +46,6 @@ bool IniIsFolder(const std::string& path)
     return std::filesystem::is_directory(path, error);
 }
 
-bool IniIsSame(const std::string& first, const std::string& second)
-{
-    return strcasecmp(first.c_str(), second.c_str()) == 0;
-}
-
 std::string IniTrim(std::string_view text, size_t most)
 {
     return std::string(OsCfgTrim(text).substr(0, most));
@@ -80,7 +75,7 @@ std::vector<std::string> IniRoots(const char* replacement)
         std::string root = IniPath(kind);
         if (replacement && *replacement)
             root = IniFolderOf(root) + "/" + replacement;
-        if (roots.empty() || !IniIsSame(root, roots.front()))
+        if (roots.empty() || !OsCfgIsSame(root, roots.front()))
             roots.push_back(root);
     }
     return roots;
@@ -105,11 +100,11 @@ public:
                 WriteEmptyTarget(path);
                 if (m_chain.size() < kIniMaxDepth)
                     Walk(path);
-            } else if (IniIsSame(name, "const.ini") ||
-                       (IniIsSame(name, "const.ini.txt") && !IniExists(folder + "/const.ini"))) {
+            } else if (OsCfgIsSame(name, "const.ini") ||
+                       (OsCfgIsSame(name, "const.ini.txt") && !IniExists(folder + "/const.ini"))) {
                 TakeFile(path);
                 GeneratePrograms(IniNameOf(IniFolderOf(folder)));
-            } else if (IniIsSame(name, "const.ini.txt")) {
+            } else if (OsCfgIsSame(name, "const.ini.txt")) {
                 WriteEmptyTarget(path);
             }
         }
@@ -132,10 +127,10 @@ private:
     static std::string Settle(const std::string& key, const std::string& value)
     {
         for (const char* const off : {"debug", "debugwiaentry"})
-            if (IniIsSame(key, off))
+            if (OsCfgIsSame(key, off))
                 return "0";
         for (const char* const off : {"simulation", "devsave", "appsave"})
-            if (IniIsSame(key, off))
+            if (OsCfgIsSame(key, off))
                 return "false";
         return value;
     }
@@ -244,7 +239,7 @@ EOSSTS COsCfg::GenerateProtectedConstiniModeldir(const char* name, bool force, b
     }
     const std::string owner = IniNameOf(name).substr(0, 31);
     for (const char* const older : kOsCfgWithoutConstants)
-        if (IniIsSame(owner, older))
+        if (OsCfgIsSame(owner, older))
             return OS_STS_SUCCESS;
     if (!IniExists(IniPath(OS_PATH_READABLE_FILE_XMODELDIRX_DRIVEREXTDLL, owner.c_str())) || !IniIsProtected())
         return OS_STS_SUCCESS;
@@ -289,7 +284,7 @@ EOSSTS COsCfg::GenerateProtectedConstiniModeldirHelper(const char* owner, const 
 
     if (deletemode) {
         for (const std::string& name : OsCfgListFolder(folder))
-            if (IniIsSame(name, "const.ini") || IniIsSame(name, "const.ini.txt"))
+            if (OsCfgIsSame(name, "const.ini") || OsCfgIsSame(name, "const.ini.txt"))
                 COsFile::Delete((std::string(folder) + "/" + name).c_str(), OS_FILETYPE_FILE);
         return OS_STS_SUCCESS;
     }

@@ -22,11 +22,6 @@ namespace {
 
 constexpr char kFolderOwnBrand[] = "pilvo";
 
-bool FolderIsSame(std::string_view first, const char* second)
-{
-    return first.size() == strlen(second) && strncasecmp(first.data(), second, first.size()) == 0;
-}
-
 // "a/b" from "a" and "b"; empty components leave nothing behind.
 template <class... Components>
 std::string FolderJoin(const std::string& first, const Components&... components)
@@ -61,7 +56,7 @@ std::string FolderOfKind(EOSPATH kind)
 
 std::string FolderBrandOr(const std::string& brand)
 {
-    return brand.empty() || FolderIsSame(brand, kFolderOwnBrand) ? kFolderOwnBrand : brand;
+    return brand.empty() || OsCfgIsSame(brand, kFolderOwnBrand) ? kFolderOwnBrand : brand;
 }
 
 int FolderFail(const char* format, const std::string& path)
@@ -105,7 +100,7 @@ int FolderReadModule(const std::string& module, const char* brandname, FolderMod
     std::string folder(OsCfgFolderOf(module));
     if (folder.find('/', 1) == std::string::npos)
         return FolderFail("slash not found", folder);
-    const bool inlib = FolderIsSame(OsCfgNameOf(folder), "lib");
+    const bool inlib = OsCfgIsSame(OsCfgNameOf(folder), "lib");
     if (inlib)
         folder = OsCfgFolderOf(folder);
     found.model = OsCfgNameOf(folder).substr(0, 63);
@@ -113,7 +108,7 @@ int FolderReadModule(const std::string& module, const char* brandname, FolderMod
         return FolderFail("slash not found", folder);
 
     const std::string modelfolder = folder;
-    const auto isplatform = [&found](const char* platform) { return FolderIsSame(found.model, platform); };
+    const auto isplatform = [&found](const char* platform) { return OsCfgIsSame(found.model, platform); };
     if (!inlib || std::any_of(std::begin(kPlatforms), std::end(kPlatforms), isplatform)) {
         found.model.clear();
         const std::string name = OsCfgLower(OsCfgNameOf(module));
@@ -174,13 +169,6 @@ std::string FolderUtilityName(const std::string& name)
     constexpr size_t kLongestAddition = 19;
     const size_t underscore = name.find('_');
     return underscore != std::string::npos && name.size() - underscore <= kLongestAddition ? name.substr(0, underscore) : name;
-}
-
-std::string FolderReplaceAll(std::string text, const std::string& find, const std::string& put)
-{
-    for (size_t at = text.find(find); at != std::string::npos; at = text.find(find, at + put.size()))
-        text.replace(at, find.size(), put);
-    return text;
 }
 
 std::string FolderLogFile()
@@ -261,7 +249,7 @@ void FolderSetLog(OsCfgValues& values, const std::string& logfile)
     } else {
         const std::string chosen = OsCfgEnvText("ZOR_LOGDIR");
         const std::string brand = FolderBrandOr(values.m_szCompanyNameShort);
-        folder = chosen.empty() ? values.m_szUserDirectory : OsCfgLower(FolderReplaceAll(chosen, "@@@BRAND@@@", brand));
+        folder = chosen.empty() ? values.m_szUserDirectory : OsCfgLower(OsCfgReplaceAll(chosen, "@@@BRAND@@@", brand));
         folder = FolderJoin(folder, std::string("log.") + values.m_szLogTimeStamp);
         base = folder;
         FolderSet(values.m_szLogFilename, FolderJoin(base, values.m_szFudge + std::string(".log")));
@@ -340,7 +328,7 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
     FolderOut(brandrootout, brandrootsize, FolderJoin(root, kFolderOwnBrand));
     if (rootout) {
         if (found.brandfrompath && OsCfgLower(root).find(OsCfgLower(found.brand)) == std::string::npos)
-            root = FolderJoin(root, FolderIsSame(found.brand, kFolderOwnBrand) ? "zor_pilvo" : found.brand);
+            root = FolderJoin(root, OsCfgIsSame(found.brand, kFolderOwnBrand) ? "zor_pilvo" : found.brand);
         FolderOut(rootout, rootsize, root);
         return OS_STS_SUCCESS;
     }
@@ -456,7 +444,7 @@ bool COsCfg::FixLocalLogPath(char* path, size_t size, const char* modeldirectory
     const std::string root = FolderOfKind(OS_PATH_WRITEABLE_FOLDER_ROOT);
     const std::string roaming = FolderOfKind(OS_PATH_WRITEABLE_FOLDER_ROAMING);
     OsLogDebug("LocalLogPath enter: <%s>", path);
-    if (FolderIsSame(root, roaming.c_str())) {
+    if (OsCfgIsSame(root, roaming.c_str())) {
         OsLogDebug("LocalLogPath exit:  local and roaming are the same: <%s>", path);
         return false;
     }

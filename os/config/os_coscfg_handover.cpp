@@ -49,11 +49,6 @@ void HandoverKeepInside(char* name)
             *name = '_';
 }
 
-bool HandoverEndsWith(const std::string& text, std::string_view suffix)
-{
-    return text.size() >= suffix.size() && strcasecmp(text.c_str() + text.size() - suffix.size(), suffix.data()) == 0;
-}
-
 std::string HandoverPath(EOSPATH kind)
 {
     char path[512] = "";
@@ -87,13 +82,13 @@ void HandoverFindTopMost(const OsServicesDrvletInfo& info, const std::string& mo
 {
     const bool inherited = s_szOsServicesArguments[0] != '\0';
     const bool candidate = !inherited || strcasestr(module.c_str(), "device.") || strcasestr(module.c_str(), "driver.") ||
-                           HandoverEndsWith(module, ".exe") || HandoverEndsWith(module, "zor.ds") || info.blOverride;
+                           OsCfgEndsWith(module, ".exe") || OsCfgEndsWith(module, "zor.ds") || info.blOverride;
     if (!candidate)
         return;
-    if (HandoverEndsWith(module, "zor.ds"))
+    if (OsCfgEndsWith(module, "zor.ds"))
         s_blTopMostApplication = true;
-    else if (HandoverEndsWith(module, "device.dll") || HandoverEndsWith(module, "device.so"))
-        s_blTopMostApplication = HandoverEndsWith(program, "velmond.exe") || HandoverEndsWith(program, "velmond");
+    else if (OsCfgEndsWith(module, "device.dll") || OsCfgEndsWith(module, "device.so"))
+        s_blTopMostApplication = OsCfgEndsWith(program, "velmond.exe") || OsCfgEndsWith(program, "velmond");
     else
         s_blTopMostApplication = !inherited;
 }
@@ -136,7 +131,7 @@ void HandoverFindModel(OsServicesDrvletInfo& info, const std::string& module)
     if (const size_t lib = module.rfind("/lib/");
         lib != std::string::npos && module.find("/usr/local/") == std::string::npos)
         real = OsCfgNameOf(std::string_view(module).substr(0, lib));
-    if (real.empty() && (HandoverEndsWith(module, ".ds") || HandoverEndsWith(module, "wia.dll")))
+    if (real.empty() && (OsCfgEndsWith(module, ".ds") || OsCfgEndsWith(module, "wia.dll")))
         real = OsCfgNameOf(folder);
     if (!real.empty())
         COsString::SStrCpy(info.szModelDirectoryReal, sizeof(info.szModelDirectoryReal), real.c_str());
@@ -208,7 +203,7 @@ void OsServicesProcessDrvlets(bool purge)
     HandoverReadEnvironment(info, program);
 
     const std::string caller = info.szCallersUniqueName;
-    if (HandoverEndsWith(caller, "-drvlet-app") || strcasecmp(caller.c_str(), "vecfgmgr-drvlet-vecfgmgr") == 0)
+    if (OsCfgEndsWith(caller, "-drvlet-app") || strcasecmp(caller.c_str(), "vecfgmgr-drvlet-vecfgmgr") == 0)
         COsCfg::ServicesArgumentsClear(OS_CFGARGUMENTSCLEAR_DOCUMENT | OS_CFGARGUMENTSCLEAR_ALL |
                                        OS_CFGARGUMENTSCLEAR_LOGCOLLECTOR);
     else if (!s_szOsServicesArguments[0])

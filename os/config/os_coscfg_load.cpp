@@ -79,19 +79,6 @@ int LoadNumber(const char* text)
     return static_cast<int>(strtol(text, nullptr, 0));
 }
 
-bool LoadEndsWith(std::string_view text, std::string_view suffix)
-{
-    return text.size() >= suffix.size() &&
-           strncasecmp(text.data() + text.size() - suffix.size(), suffix.data(), suffix.size()) == 0;
-}
-
-std::string LoadReplaceAll(std::string text, std::string_view find, std::string_view put)
-{
-    for (size_t at = text.find(find); at != std::string::npos; at = text.find(find, at + put.size()))
-        text.replace(at, find.size(), put);
-    return text;
-}
-
 // Several programs share an ini file; "driver." begins the sections that are the driver's.
 void LoadFindSectionPrefix()
 {
@@ -101,8 +88,8 @@ void LoadFindSectionPrefix()
     if (!prefix.empty()) {
         for (char& letter : prefix)
             letter = letter == '/' || letter == '\\' ? '.' : letter;
-        prefix = LoadReplaceAll(prefix, "drvlet.vecfgmgr", "vecfgmgr");
-        prefix = LoadReplaceAll(prefix, "drvlet.bexley", "bexley") + ".";
+        prefix = OsCfgReplaceAll(prefix, "drvlet.vecfgmgr", "vecfgmgr");
+        prefix = OsCfgReplaceAll(prefix, "drvlet.bexley", "bexley") + ".";
     }
     prefix += strcmp(s_szUniqueName, "zor") == 0 ? "twain" : s_szUniqueName;
     if (!prefix.empty() || s_osservicesdrvletinfo.szModelDirectory[0])
@@ -118,17 +105,17 @@ struct LoadFilter {
 
     bool TakesSection(std::string_view name) const
     {
-        const bool special = LoadEndsWith(name, "simulation") || LoadEndsWith(name, "images");
+        const bool special = OsCfgEndsWith(name, "simulation") || OsCfgEndsWith(name, "images");
         if (blWithoutDebug)
             return !special;
-        return !blOnlyDebug || special || LoadEndsWith(name, "dsidentity");
+        return !blOnlyDebug || special || OsCfgEndsWith(name, "dsidentity");
     }
     bool TakesKey(std::string_view section, const char* key) const
     {
         const bool debug = strncasecmp(key, "debug", 5) == 0;
         if (blWithoutDebug)
             return !debug;
-        return !blOnlyDebug || debug || !LoadEndsWith(section, "dsidentity");
+        return !blOnlyDebug || debug || !OsCfgEndsWith(section, "dsidentity");
     }
 };
 

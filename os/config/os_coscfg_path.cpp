@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <cstring>
@@ -223,11 +224,8 @@ bool PathExists(const char* path)
 
 bool PathEndsWith(const char* path, std::initializer_list<const char*> endings)
 {
-    const size_t length = strlen(path);
-    for (const char* const ending : endings)
-        if (length >= strlen(ending) && strcasecmp(path + length - strlen(ending), ending) == 0)
-            return true;
-    return false;
+    return std::any_of(endings.begin(), endings.end(),
+                       [path](const char* ending) { return OsCfgEndsWith(path, ending); });
 }
 
 template <EOSPATH Kind>

@@ -19,16 +19,6 @@
 
 namespace {
 
-bool ProfileStartsWith(std::string_view text, std::string_view start)
-{
-    return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
-}
-
-bool ProfileEndsWith(std::string_view text, std::string_view end)
-{
-    return text.size() >= end.size() && strncasecmp(text.data() + text.size() - end.size(), end.data(), end.size()) == 0;
-}
-
 // Which files the installation uses; fixed for the life of the process.
 bool ProfileIsProtected()
 {
@@ -81,13 +71,13 @@ EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section,
 {
     const std::string file(OsCfgNameOf(path));
     const bool special = strcasestr(section, "simulation") || strcasestr(section, "images") ||
-                         ProfileStartsWith(section, "dbg") ||
-                         (strcasestr(section, "dsidentity") && key && ProfileStartsWith(key, "debug"));
+                         OsCfgStartsWith(section, "dbg") ||
+                         (strcasestr(section, "dsidentity") && key && OsCfgStartsWith(key, "debug"));
     if (!ProfileIsProtected() || file.empty() || !special)
         return OS_STS_SUCCESS;
 
     auto debugfolder = [&] {
-        return ProfilePath(ProfileStartsWith(section, "wia.") ? OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY
+        return ProfilePath(OsCfgStartsWith(section, "wia.") ? OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY
                                                               : OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING) +
                "/common/debug";
     };
@@ -103,10 +93,10 @@ EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section,
         std::string wanted = OsCfgLower(OsCfgNameOf(OsCfgFolderOf(path))) + "." + section;
         name = s_osservicesdrvletinfo.szModelDirectory;
         for (const auto& [program, prefix] : {std::pair("drvlet", "bexley."), std::pair("vecfgmgr", "vecfgmgr.")}) {
-            if (!name.empty() || !ProfileStartsWith(s_szUniqueName, program))
+            if (!name.empty() || !OsCfgStartsWith(s_szUniqueName, program))
                 continue;
             name = "drvlet";
-            if (!ProfileStartsWith(wanted, prefix))
+            if (!OsCfgStartsWith(wanted, prefix))
                 wanted = prefix + wanted;
         }
         if (name.empty())
@@ -254,11 +244,11 @@ EOSSTS COsCfgImpl::ProfileFlush(const char* file, bool, bool debug)
     }
     const bool written = cache.Write(*profile);
 
-    if (ProfileEndsWith(converted, "_const.ini")) {  // the settings that were redirected go with it
+    if (OsCfgEndsWith(converted, "_const.ini")) {  // the settings that were redirected go with it
         const std::string name(OsCfgNameOf(converted));
         const std::string other = "/" + name.substr(0, name.size() - strlen("_const.ini")) + "_debug.ini";
         for (OsIniFile& sibling : cache.Files())
-            if (ProfileEndsWith(sibling.strFile, other))
+            if (OsCfgEndsWith(sibling.strFile, other))
                 cache.Write(sibling);
     }
     return written ? OS_STS_SUCCESS : OS_STS_FAIL;
@@ -271,7 +261,7 @@ EOSSTS COsCfgImpl::ProfileConvertFilename(char* out, size_t size, const char* pa
         OsLogError("null or empty arg...");
         return OS_STS_FAIL;
     }
-    if (!ProfileIsProtected() || ProfileEndsWith(path, "_const.ini") || ProfileEndsWith(path, "_debug.ini") ||
+    if (!ProfileIsProtected() || OsCfgEndsWith(path, "_const.ini") || OsCfgEndsWith(path, "_debug.ini") ||
         strcasestr(path, "\\log.") || strcasestr(path, "/log.") || !strstr(path, COsCfg::GetBrandCompanyNameShortForPath())) {
         COsString::SStrCpy(out, size, path);
         return OS_STS_SUCCESS;

@@ -4,6 +4,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <spawn.h>
+#include <strings.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -94,6 +95,28 @@ std::string_view OsCfgTrim(std::string_view text)
     const size_t begin = text.find_first_not_of(kBlanks);
     return begin == std::string_view::npos ? std::string_view()
                                            : text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
+}
+
+std::string OsCfgReplaceAll(std::string text, std::string_view find, std::string_view put)
+{
+    for (size_t at = text.find(find); at != std::string::npos; at = text.find(find, at + put.size()))
+        text.replace(at, find.size(), put);
+    return text;
+}
+
+bool OsCfgIsSame(std::string_view first, std::string_view second)
+{
+    return first.size() == second.size() && strncasecmp(first.data(), second.data(), first.size()) == 0;
+}
+
+bool OsCfgStartsWith(std::string_view text, std::string_view start)
+{
+    return OsCfgIsSame(text.substr(0, start.size()), start);
+}
+
+bool OsCfgEndsWith(std::string_view text, std::string_view end)
+{
+    return text.size() >= end.size() && OsCfgIsSame(text.substr(text.size() - end.size()), end);
 }
 
 std::string_view OsCfgFolderOf(std::string_view path)

@@ -22,6 +22,12 @@ ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size
 
 std::string OsCfgLower(std::string_view text);
 std::string_view OsCfgTrim(std::string_view text);
+std::string OsCfgReplaceAll(std::string text, std::string_view find, std::string_view put);
+// These ignore letter case.
+bool OsCfgIsSame(std::string_view first, std::string_view second);
+bool OsCfgStartsWith(std::string_view text, std::string_view start);
+bool OsCfgEndsWith(std::string_view text, std::string_view end);
+
 // Before and behind the last '/'. Without one the folder is empty.
 std::string_view OsCfgFolderOf(std::string_view path);
 std::string_view OsCfgNameOf(std::string_view path);

@@ -9,11 +9,11 @@
 #include <strings.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/config/os_services.h"
 #include "os/core/os_coslogcollectorimpl.h"
 #include "os/core/os_coslogimpl.h"
 #include "os/core/os_habits.h"
-#include "os/xml/os_cosxml.h"
 
 namespace {
 
@@ -36,16 +36,6 @@ std::string CollectorSetting()
 bool CollectorSettingIs(const char* value)
 {
     return strcasecmp(CollectorSetting().c_str(), value) == 0;
-}
-
-std::string CollectorContent(const char* text, const char* tag)
-{
-    char content[256] = "";
-    const std::string start = std::string("<") + tag + ">";
-    const std::string end = std::string("</") + tag + ">";
-    if (!COsXml::GetContent(text, start.c_str(), end.c_str(), content, sizeof content, true))
-        return {};
-    return content;
 }
 
 // What the collector answers on its standard output; empty when it doesn't.
@@ -129,7 +119,7 @@ EOSSTS COsLogCollectorImpl::StartCentralClient(const char* logpath)
     info.SetFilePointer64(OS_FILEPOINTER_BEGIN, 1);
     info.Read(text, sizeof text - 1, &count);
     info.Close();
-    return Register(CollectorContent(text, "ip").c_str(), CollectorContent(text, "port").c_str(), 0, logpath);
+    return Register(OsCfgElement(text, "ip").c_str(), OsCfgElement(text, "port").c_str(), 0, logpath);
 }
 
 EOSSTS COsLogCollectorImpl::StartClient(const char* logpath)
@@ -307,10 +297,10 @@ bool COsLogCollector::SpawnLogCollector()
     if (collector.Spawn(kFlags, program, program, argument.c_str(), nullptr) != OS_STS_SUCCESS)
         return false;
     const std::string answer = CollectorReadAnswer(collector);
-    const std::string port = CollectorContent(answer.c_str(), "lcport");
+    const std::string port = OsCfgElement(answer.c_str(), "lcport");
     if (port.empty())  // "abort" among others
         return false;
-    COsCfg::SetLogCollectorSettings(atoi(port.c_str()), atoll(CollectorContent(answer.c_str(), "lcpidlc").c_str()));
+    COsCfg::SetLogCollectorSettings(atoi(port.c_str()), atoll(OsCfgElement(answer.c_str(), "lcpidlc").c_str()));
     OsServicesSetLogCollectorArguments(true);
     COsCfg::ServicesArgumentsSetAndLock(true);
     COsCfg::ServicesArgumentsSetAndLock(false);

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_coslogcollectorimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
@@ -126,18 +127,13 @@ EOSSTS LogCollectorServer::FlushFileChanged(void* file)
 
     char text[512] = "";
     COsFile::ReadFile(path, text, true, sizeof text);
-    const auto content = [&text](const char* start, const char* end) {
-        char value[64] = "";
-        COsXml::GetContent(text, start, end, value, sizeof value, true);
-        return std::string(value);
-    };
-    const std::string command = content("<cmd>", "</cmd>");
+    const std::string command = OsCfgElement(text, "cmd");
     if (command != "flush" && command != "exit" && command != "exitall")
         return OS_STS_SUCCESS;
     LogCollectorServer& server = *static_cast<LogCollectorServer*>(context);
     server.Flush();
     if (command == "exitall" ||
-        (command == "exit" && server.IsOurs(content("<lcport>", "</lcport>"), content("<lcpidapp>", "</lcpidapp>"))))
+        (command == "exit" && server.IsOurs(OsCfgElement(text, "lcport"), OsCfgElement(text, "lcpidapp"))))
         s_vblExit = true;
     return OS_STS_SUCCESS;
 }
