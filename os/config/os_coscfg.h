@@ -207,6 +207,8 @@ enum EOSCFGARGUMENTSCLEAR : int32_t {
 
 class COsCfgImpl;
 
+// The settings have no lock: whoever sets one does so before other threads read it. All the rest may be called from
+// every thread once the services have started.
 class COsCfg {
 public:
     // Becomes g_poscfg before it loads anything.
@@ -216,7 +218,8 @@ public:
     COsCfg(const COsCfg&) = delete;
     COsCfg& operator=(const COsCfg&) = delete;
 
-    // Settings. Get never gives null while there is an implementation; an unset value is the empty text.
+    // Settings. Get never gives null while there is an implementation; an unset value is the empty text. An owned value
+    // was made with malloc, and belongs to the configuration from then on.
     const char* Get(uint32_t section, uint32_t tag) const;
     const char* Get(const char* section, const char* tag) const;
     EOSSTS Set(uint32_t section, uint32_t tag, const char* value, bool owned);

@@ -359,8 +359,7 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
     PublishDirectories();
     FolderCreateAll(values);
 
-    constexpr int kOffForGood = 99;
-    if (COsLog::GetHopeless() != kOffForGood && COsCfg::GetEnvLong("ZOR_DEBUG", 0) != 0)
+    if (COsLog::GetHopeless() != kLogOff && COsCfg::GetEnvLong("ZOR_DEBUG", 0) != 0)
         Dump(nullptr);
     return OS_STS_SUCCESS;
 }

@@ -244,7 +244,7 @@ void OsServicesStart(const char* arguments, int logcollector)
     tzset();
     OsServicesProcessDrvlets(false);
     OsSocketOsServicesStart();
-    const int debug = COsLog::GetHopeless() == 99 ? 0 : COsCfg::GetEnvLong("ZOR_DEBUG", 0);
+    const int debug = COsLog::GetHopeless() == kLogOff ? 0 : COsCfg::GetEnvLong("ZOR_DEBUG", 0);
 
     ServicesIdentity identity = ServicesIdentify();
     if (!g_posmem)
@@ -321,7 +321,7 @@ void OsServicesStop()
     COsFile::Shutdown();
 
     if (s_blTopMostApplication && debug == 0 && COsFile::Exists(logfolder.c_str())) {
-        COsLog::SetHopeless(99);
+        COsLog::SetHopeless(kLogOff);
         ServicesDeleteLogFolder(logfolder);
     }
     COsCfg::SetEnv("ZOR_OVERRIDEINI", nullptr);

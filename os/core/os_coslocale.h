@@ -32,6 +32,7 @@ enum EOSLANGFIND : int32_t {
     OS_LANGFIND_FAMILYANDDEFAULT = 2,
 };
 
+// The languages' states belong to the process: they are chosen and registered while a session is set up, by one thread.
 class COsLocale {
 public:
     COsLocale();  // publishes itself as g_poslocale

@@ -9,6 +9,13 @@
 
 class COsLogImpl;
 
+// What SetHopeless takes and GetHopeless answers, 0 while lines are written. Any other value silences only the calling
+// thread.
+constexpr int kLogOn = 11;        // only to set: logs again
+constexpr int kLogNotSetUp = 88;  // the whole process, until the first Setup
+constexpr int kLogOff = 99;       // the whole process, for good
+
+// Every thread may log at any moment, whatever locks it holds.
 class COsLog {
 public:
     // The services start publishes the object as g_poslog. Nothing is written before Setup.
@@ -49,10 +56,8 @@ public:
     void EnableAssert(int a_iEnableAssert);
     static void Assert(int a_iCondition);
 
-    // Suppression: 0 logging, 88 not yet set up, 99 off for good (both for the process); any other value only
-    // silences the calling thread. SetHopeless(11) switches logging on again. Returns the previous state.
     static int GetHopeless();
-    static int SetHopeless(int a_iHopeless);
+    static int SetHopeless(int a_iHopeless);  // the previous one
 
     // Gives back the message slots of threads that have ended.
     void CleanMessageSlots(bool a_blLock);

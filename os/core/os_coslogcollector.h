@@ -15,6 +15,7 @@ enum ELOGCOLLECTORMODE : int {
 
 class COsLogCollectorImpl;
 
+// One thread at a time.
 class COsLogCollector {
 public:
     // Address and port replace 127.0.0.1 and "0" when they are given and not empty.
@@ -24,7 +25,7 @@ public:
     COsLogCollector(const COsLogCollector&) = delete;
     COsLogCollector& operator=(const COsLogCollector&) = delete;
 
-    // 4: another process holds the central collector (or, for its client, none runs).
+    // OS_STS_BUSY: another process holds the central collector (or, for its client, none runs).
     EOSSTS Start(const char* a_szLogPath, bool a_blLockTest);
     // The buffer, if any, receives the run folder that the server served.
     void Stop(char* a_szLogFolder = nullptr, size_t a_sizetLogFolder = 0);

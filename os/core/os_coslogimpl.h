@@ -32,11 +32,6 @@ enum LogMask : int {
     kLogMaskNetXfer = 0x4000,
 };
 
-// Suppression states that hold for the whole process.
-constexpr int kLogNotSetUp = 88;
-constexpr int kLogOff = 99;
-constexpr int kLogOn = 11;  // asks for logging again
-
 // Where lines go and which ones.
 struct LogSettings {
     std::string path;

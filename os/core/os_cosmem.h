@@ -95,6 +95,7 @@ using OsMemNotOwnerUnlock = void (*)(void* a_handle);
 class COsMemImpl;
 struct OsMemInfo;
 
+// For every thread. A block may be released by another thread than the one that made it.
 class COsMem {
 public:
     // Publishes itself as g_posmem first of all; the destructor clears it. With the delete flag off, the implementation

@@ -1,6 +1,7 @@
 #pragma once
 // A one-way stream of messages from one writer process to one reader process through named shared memory, with a small
-// area beside it that both sides read and write. Nothing here waits: 4 means locked by the other side, 14 full or empty.
+// area beside it that both sides read and write. Nothing here waits: OS_STS_BUSY means that the other side holds the
+// lock, OS_STS_NODATA that the ring is full or empty. One thread at a time on each side.
 
 #include <cstddef>
 #include <cstdint>

@@ -56,7 +56,8 @@ public:
     // The length that the output would have. The list is copied, not consumed.
     static int StrVcprintf(const char* a_szFormat, va_list a_valist) __attribute__((format(printf, 1, 0)));
 
-    // 0 done, OS_STS_NODATA when the pattern doesn't occur, 1 for an overflow. Replacements aren't searched again.
+    // OS_STS_NODATA when the pattern doesn't occur, OS_STS_FAIL when the text grows too long. Replacements aren't
+    // searched again.
     static EOSSTS SStrReplace(char* a_szDst, size_t a_sizetDst, const char* a_szPattern, const char* a_szReplacement,
                               bool a_blAll);
     static EOSSTS SWcsReplace(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szPattern,
@@ -128,7 +129,7 @@ public:
     static char* StrDuplicate(const char* a_szText, const char* a_szFile, int a_iLine, size_t a_sizetExtra = 0,
                               size_t a_sizetLength = 0, bool a_blPlain = false);
 
-    // Placeholders that answer 1 and touch nothing, and two that do nothing.
+    // Not supported: the first two fail, the others do nothing.
     static EOSSTS Encrypt(void* a_pvDst, size_t a_sizetDst, const void* a_pvSrc, size_t a_sizetSrc);
     static EOSSTS Decrypt(void* a_pvDst, size_t a_sizetDst, const void* a_pvSrc, size_t a_sizetSrc);
     static void StrConvertCToPascal(char* a_szText);

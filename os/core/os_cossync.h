@@ -21,6 +21,7 @@ using OsSpinWord = volatile void*;
 
 class COsSyncImpl;
 
+// While one thread waits, others may signal the object or close it.
 class COsSync {
 public:
     static constexpr unsigned int kForever = 0xFFFFFFFF;  // 365 days
@@ -55,9 +56,9 @@ public:
     // Unnamed without a name, a group member with name and group. fresh: delete an existing file of the name first.
     EOSSTS EventCreate(const char* a_szName, const char* a_szGroup, bool a_blFresh, bool a_blReportMissing);
     EOSSTS EventOpen(const char* a_szName, bool a_blReportMissing);
-    // 0 signalled (and consumed), 5 time-out, 13 the watched process has ended. The name, if wanted, is that of the
-    // event that fired. A creator in a group takes the signal of any member, also one that it made itself for others:
-    // leave such an event out of the group.
+    // Takes the signal. OS_STS_TIMEOUT, or OS_STS_PROCESSEXITED when the watched process has ended. The name, if wanted,
+    // is that of the event that fired. A creator in a group takes the signal of any member, also one that it made itself
+    // for others: leave such an event out of the group.
     EOSSTS EventWait(unsigned int a_uMs, char* a_szName = nullptr, size_t a_sizetName = 0);
     EOSSTS EventSet();
     int EventReset();

@@ -45,6 +45,8 @@ using OsThreadProc = void* (*)(void* a_posthread);
 
 class COsThreadImpl;
 
+// Its owner starts, stops and deletes it, and looks after its child process. Every thread may ask for its state and
+// give it commands and events.
 class COsThread {
 public:
     static constexpr int kStopMs = 70000;  // how long owners let a thread end by itself, as a rule
@@ -60,14 +62,14 @@ public:
     // Asks the thread to halt, and cancels it when it has not ended in time. ignore: does nothing when the thread
     // itself calls.
     EOSSTS Stop(bool a_blIgnoreIfSelf, int a_iMs);
-    // Waits for the thread to end by itself and cleans up: 0, or 5 when the time (below 0: none) is over.
+    // Waits for the thread to end by itself and cleans up. OS_STS_TIMEOUT when the time (below 0: none) is over first.
     EOSSTS ThreadWait(int a_iMs);
     void Exit();  // ends the calling thread; its own procedure may also just return
 
     EOSSTS SetCommand(EOSTHREADCMD a_eosthreadcmd, bool a_blWake);
     EOSTHREADCMD GetCommand();
     int SetEvent(int a_iSet);  // 0 resets the wake-up event
-    EOSSTS WaitForEvent(int a_iMs, const char* a_szFile, int a_iLine);  // 0 woken, 5 time-out; -1 without limit
+    EOSSTS WaitForEvent(int a_iMs, const char* a_szFile, int a_iLine);  // or OS_STS_TIMEOUT; -1: without limit
 
     int GetState();   // EOSTHREADSTATE
     int GetStatus();  // 2 the thread exists, 1 it doesn't
@@ -98,18 +100,19 @@ public:
     // The program, the program again, then the child's arguments (at most 15) and a null.
     EOSSTS Spawn(int a_iSpawnFlags, const char* a_szProgram, const char* a_szArg0, ...) __attribute__((sentinel));
     bool SpawnIsRunning();
-    EOSSTS SpawnWait(int a_iMs);  // 0 ended, 5 time-out; below 0: without limit
+    EOSSTS SpawnWait(int a_iMs);  // for its end, or OS_STS_TIMEOUT; below 0: without limit
     EOSSTS SpawnStop(int a_iMs);
     unsigned long long SpawnProcessId(bool a_blUnused = false);  // 0 unless it still runs
     unsigned long long SpawnGetProcessId();                      // as recorded
     int SpawnExitCode();
 
-    // The child's output (with OS_SPAWNFLAGS_STDIO): 5 time-out, 8 cancelled, for lines 13 at its end.
+    // The child's output (with OS_SPAWNFLAGS_STDIO). OS_STS_CANCEL when the wait was cancelled and, for SpawnRead, at the
+    // end of the output, where SpawnReadLine answers OS_STS_PROCESSEXITED.
     EOSSTS SpawnRead(unsigned char* a_pucBuffer, unsigned long a_ulSize, unsigned long* a_pulCount, int a_iMs);
     // One line with its line feed and a terminating NUL.
     EOSSTS SpawnReadLine(unsigned char* a_pucBuffer, unsigned long a_ulSize, unsigned long* a_pulCount, int a_iMs);
     EOSSTS SpawnWrite(const unsigned char* a_pucData, unsigned long a_ulLength, unsigned long* a_pulCount, int a_iMs);
-    int SpawnReadCancel();  // any thread may call it; reads of this child then answer 8
+    int SpawnReadCancel();  // any thread may call it; reads of this child then answer OS_STS_CANCEL
 
     // ---- Other processes ----
 

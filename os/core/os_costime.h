@@ -25,7 +25,7 @@ long long OsTimeGetPerformanceTick();
 long long OsTimeGetPerformanceResolution();
 double OsTimeGetPerformanceDiff(long long a_llTick);  // seconds since an earlier tick
 
-// 0 keeps the timer going, anything else ends it.
+// OS_STS_SUCCESS keeps the timer going, anything else ends it.
 using OsTimerCallback = EOSSTS (*)(void* a_pvArg);
 
 class COsTimeImpl;
@@ -63,12 +63,12 @@ public:
 
     // The current UTC time shifted by the seconds at the end of the text (" +12.345s"), which is cut at the point.
     static EOSSTS ParseNetworkTime(char* a_szText, OsTimeRecord* a_ptimerecord);
-    static EOSSTS GetNetworkTime(OsTimeRecord* a_ptimerecord, const char* a_szServer);  // not supported: answers 1
+    static EOSSTS GetNetworkTime(OsTimeRecord* a_ptimerecord, const char* a_szServer);  // not supported: fails
 
     static void Sleep(int a_iMilliseconds, const char* a_szFile, int a_iLine);  // 0 only yields
 
-    // Calls back one interval after the start, and again one interval after each call ended. An object can be started
-    // again once its timer has ended.
+    // Calls back, on a thread of its own, one interval after the start, and again one interval after each call ended.
+    // An object can be started again once its timer has ended.
     EOSSTS TimerStart(int a_iIntervalMs, OsTimerCallback a_callback, void* a_pvArg);
     EOSSTS TimerStop();  // doesn't wait
     int TimerStatus();   // 2 while the timer's thread lives, else 1

@@ -162,7 +162,7 @@ struct OsFilePackageProgress {
 };
 static_assert(sizeof(OsFilePackageProgress) == 568);
 
-// Anything but 0 stops the work and becomes its result.
+// Anything but OS_STS_SUCCESS stops the work and becomes its result.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress*);
 
 struct OsFilePackageData;
@@ -197,7 +197,8 @@ static_assert(sizeof(OsFileAndProcess) == 1552);
 class COsFileImpl;
 class COsThread;
 
-// At most one open file, one loaded library, one monitor and one console editor. The static members work on names.
+// At most one open file, one loaded library, one monitor and one console editor. One thread at a time; a monitor calls
+// back on a thread of its own. The static members work on names.
 class COsFile {
 public:
     COsFile();

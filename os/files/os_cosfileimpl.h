@@ -51,7 +51,7 @@ public:
     std::array<OsFileLockSlot, 64> m_aosfilelockslot{};
     OsSpinWord m_pvSlotLock = nullptr;  // guards the search of a slot only
 
-    // Asks for a lock of the range (F_WRLCK, F_UNLCK) without waiting: 0, OS_STS_BUSY or 1.
+    // Asks for a lock of the range (F_WRLCK, F_UNLCK) without waiting: OS_STS_BUSY when somebody else has one.
     EOSSTS SetLock(short type, uint64_t offset, uint64_t length);
 
     // ---- The loaded library ----

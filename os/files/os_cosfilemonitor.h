@@ -63,7 +63,7 @@ private:
     std::unique_ptr<COsThread> m_thread;
     std::atomic<bool> m_ended = false;
     std::atomic<bool> m_stopped = false;
-    std::atomic<EOSSTS> m_status = OS_STS_SUCCESS;  // 257 once the watch ended by a failure
+    std::atomic<EOSSTS> m_status = OS_STS_SUCCESS;  // OS_STS_FILE_NOTFOUND once the watch has failed
 
     std::mutex m_reporting;  // held while the event is filled and the callback runs
     bool m_starting = false;

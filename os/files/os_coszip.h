@@ -22,7 +22,7 @@ public:
     EOSSTS CompressItem(OsFileInfo* info, bool deflate, OsFilePackageCallback callback, OsFilePackageProgress* progress,
                         void** view = nullptr, const char* password = nullptr, const char* name = nullptr,
                         const char* commenttype = nullptr);
-    // The status of the work so far: anything but 0 deletes the archive.
+    // The status of the work so far: anything but OS_STS_SUCCESS deletes the archive.
     EOSSTS CompressFinalize(EOSSTS status, const char* comment = nullptr);
     // A file or a whole folder in one call.
     EOSSTS Compress(const char* archive, const char* password, const char* comment, const char* source, bool deflate,

@@ -45,8 +45,9 @@ public:
     int Descriptor() const;
     void CloseListener();
 
-    // Waits until the descriptor has one of the events of poll: 0 with what happened, 5 time-out, 8 cancelled, 3 without
-    // a descriptor. A time-out below 0 is none. Only waits for input notice a cancel at once, others within a second.
+    // Waits until the descriptor has one of the events of poll, and tells which. Else OS_STS_TIMEOUT, OS_STS_CANCEL, or
+    // OS_STS_BADARG without a descriptor. A time-out below 0 is none. Only waits for input notice a cancel at once,
+    // others within a second.
     EOSSTS Select(short events, short* happened, int timeout, bool logerrors);
     // Connects the descriptor within the time.
     bool ConnectWithin(int descriptor, const sockaddr_in& address, int timeout);

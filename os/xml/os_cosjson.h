@@ -29,6 +29,7 @@ enum EOSJSONESCAPEMODE : int32_t {
 
 inline constexpr uint32_t OS_JSON_NOTFOUND = 0xFFFFFFFF;
 
+// One document. One thread at a time.
 class COsJson {
 public:
     COsJson();

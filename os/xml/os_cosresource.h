@@ -38,6 +38,7 @@ static_assert(sizeof(OsResourceFooter) == 3584);
 
 class COsResourceImpl;
 
+// One open resource, and beside it one list of names. One thread at a time.
 class COsResource {
 public:
     COsResource();
@@ -45,9 +46,9 @@ public:
     COsResource(const COsResource&) = delete;
     COsResource& operator=(const COsResource&) = delete;
 
-    // Names are compared without regard to case. 14 when the file has no such resource.
+    // Names are compared without regard to case. OS_STS_NODATA when the file has no such resource.
     EOSSTS Open(const char* a_szFile, const char* a_szResourceName, EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
-    void* GetPointer();    // not terminated: copy with the size
+    void* GetPointer();    // until Close; not terminated: copy with the size
     uint64_t GetSize();
     uint64_t GetOffset();  // in the file
     void Close();

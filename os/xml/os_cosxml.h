@@ -39,7 +39,8 @@ using OSXMLCALLBACKFUNCTION = EOSSTS (*)(OsXmlCallback*);
 //     xml.DispatchAddObject("devdata", "CDevDataXml", this);
 //     xml.DispatchLoad("<task enter='devdata.EnterTask'><name exit='devdata.ExitName'/></task>");
 //
-// A handler answers 0 to let the walk go on; any other status ends it and becomes the result of the dispatch.
+// A handler answers OS_STS_SUCCESS to let the walk go on; any other status ends it and becomes the result of the
+// dispatch.
 // The class name has no '_' and its class stands outside unnamed namespaces and functions: the look-up builds the
 // symbol from the name. The attribute keeps the symbol although nothing refers to it.
 #define OS_XML_HANDLER(Class, Function)                                                                  \
@@ -85,7 +86,7 @@ public:
     char* GetData();  // a copy of the text; the caller frees it
     void Dump();      // the table of elements and attributes, to standard output
 
-    // Navigation: 0, or 6 when there is no such node (the current one then stays).
+    // Navigation: OS_STS_ENDOFLIST when there is no such node (the current one then stays).
     EOSSTS NodeRewind();
     EOSSTS NodeChild();
     EOSSTS NodeSibling();
@@ -93,7 +94,7 @@ public:
     EOSSTS NodePop();
     int NodeGetDepth();
 
-    // Results that don't fit give 2.
+    // OS_STS_LOWMEMORY when the result doesn't fit.
     EOSSTS NodeGetName(char* a_szName, int a_lName);
     EOSSTS NodeGetContent(char* a_szContent, int a_lContent, bool a_blKeepCdata = false);
     EOSSTS NodeGetContentLocation(int* a_plOffset, int* a_plSize);
@@ -110,7 +111,7 @@ public:
     EOSSTS DispatchLoad(const char* a_szTemplate, void* a_pvModule);
     EOSSTS DispatchLoad(const char* a_szTemplate, int a_lTemplateLength, void* a_pvModule);
     EOSSTS Dispatch(void* a_pvArg);
-    // 18 when the text doesn't load.
+    // OS_STS_BADXML when the text doesn't load.
     EOSSTS DocumentLoadAndDispatch(const char* a_szDocument, void* a_pvArg);
     EOSSTS DocumentLoadAndDispatch(const char* a_szDocument, int a_lDocumentLength, void* a_pvArg);
     EOSSTS DispatchFree();
@@ -150,7 +151,7 @@ public:
 
     // Finds the item of a list whose key element holds the value and that contains the required element; key and
     // required tag may be null. All tags are names, without brackets. The block reaches from the item's indentation to
-    // the end of its line. 6 when no item matches, 1 when the list is incomplete.
+    // the end of its line. OS_STS_ENDOFLIST when no item matches, OS_STS_FAIL when the list is incomplete.
     static EOSSTS FindBlock(const char** a_pszBlock, size_t* a_psizetBlock, const char* a_szXml, const char* a_szListTag,
                             const char* a_szItemTag, const char* a_szKeyTag, const char* a_szKeyValue,
                             const char* a_szRequiredTag);

@@ -10,6 +10,7 @@
 
 class COsXmlTaskImpl;
 
+// One thread at a time.
 class COsXmlTask {
 public:
     // With a name the text lies in a buffer of that name that belongs to the calling thread; without one the writer

@@ -199,11 +199,11 @@ TEST_F(LogTest, IsSilentUntilSetUpAndForOneThreadAlone)
     EXPECT_EQ(COsLog::SetHopeless(5), 0);
     OsLogProgress("silenced");
     std::thread([] { OsLogProgress("other thread"); }).join();
-    EXPECT_EQ(COsLog::SetHopeless(11), 5);
+    EXPECT_EQ(COsLog::SetHopeless(kLogOn), 5);
     OsLogProgress("again");
     EXPECT_THAT(Texts(), ElementsAre("other thread", "again"));
-    COsLog::SetHopeless(99);
-    COsLog::SetHopeless(11);
+    COsLog::SetHopeless(kLogOff);
+    COsLog::SetHopeless(kLogOn);
     OsLogProgress("never");
     EXPECT_EQ(Texts().size(), 2u);
 }
@@ -222,7 +222,7 @@ TEST_F(LogTest, FollowsNoLinkInTheFolderForTemporaryFiles)
     std::filesystem::remove(kLastResort);
     std::filesystem::create_symlink(victim, kLastResort);
     OsLogProgress("nowhere");
-    EXPECT_EQ(COsLog::GetHopeless(), 99);
+    EXPECT_EQ(COsLog::GetHopeless(), kLogOff);
     EXPECT_EQ(OsTestInstallation::Read(victim), "precious");
     std::filesystem::remove(kLastResort);
 }
