@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <cwchar>
+#include <string_view>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -29,6 +30,88 @@ size_t BoundedTrim(const Char*& text)
     return length;
 }
 
+// Puts so many characters and a NUL, if they fit.
+template <class Char>
+bool BoundedPut(Char* dst, size_t size, const Char* src, size_t length)
+{
+    if (length >= size)
+        return false;
+    std::char_traits<Char>::move(dst, src, length);
+    dst[length] = 0;
+    return true;
+}
+
+size_t BoundedLength(const char* text, size_t most)
+{
+    return strnlen(text, most);
+}
+
+size_t BoundedLength(const wchar_t* text, size_t most)
+{
+    return wcsnlen(text, most);
+}
+
+// As strncpy: fills up with NULs, and puts none behind so many characters.
+template <class Char>
+bool BoundedPutCount(Char* dst, size_t size, const Char* src, size_t count)
+{
+    if (count >= size && BoundedLength(src, size) == size)
+        return false;
+    count = std::min(count, size);
+    const size_t length = BoundedLength(src, count);
+    std::char_traits<Char>::move(dst, src, length);
+    std::char_traits<Char>::assign(dst + length, count - length, 0);
+    return true;
+}
+
+template <class Char>
+bool BoundedAppend(Char* dst, size_t size, const Char* src, size_t length)
+{
+    const size_t held = BoundedLength(dst, size);
+    return BoundedPut(dst + held, size - held, src, length);
+}
+
+// OS_STS_FAIL when the text would grow beyond the size; what was replaced before stays.
+template <class Char>
+EOSSTS BoundedReplace(Char* dst, size_t size, std::basic_string_view<Char> pattern,
+                      std::basic_string_view<Char> replacement, bool all)
+{
+    if (pattern.empty())
+        return OS_STS_SUCCESS;
+    size_t length = std::char_traits<Char>::length(dst);
+    size_t found = std::basic_string_view<Char>(dst, length).find(pattern);
+    if (found == pattern.npos)
+        return OS_STS_NODATA;
+
+    do {
+        const size_t whole = length - pattern.size() + replacement.size();
+        if (replacement.size() > pattern.size() && whole >= size)
+            return OS_STS_FAIL;
+        const size_t rest = found + pattern.size();
+        found += replacement.size();
+        std::char_traits<Char>::move(dst + found, dst + rest, length - rest + 1);
+        replacement.copy(dst + found - replacement.size(), replacement.size());
+        length = whole;
+        found = all ? std::basic_string_view<Char>(dst, length).find(pattern, found) : pattern.npos;
+    } while (found != pattern.npos);
+    return OS_STS_SUCCESS;
+}
+
+__attribute__((format(printf, 4, 0))) int BoundedPrint(const char* function, char* dst, size_t size, const char* format,
+                                                       va_list values)
+{
+    if (!dst || !size || !format) {
+        OsLogSerious("%s failed...%p %u %p", function, dst, static_cast<unsigned>(size), format);
+        return -1;
+    }
+    const int length = vsnprintf(dst, size, format, values);
+    if (length < 0 || static_cast<size_t>(length) >= size) {
+        OsLogSerious("%s failed...<%s>", function, format);
+        return -1;
+    }
+    return length;
+}
+
 }  // namespace
 
 // ---- Narrow ----
@@ -42,12 +125,10 @@ char* COsString::SStrCpy(char* a_szDst, size_t a_sizetDst, const char* a_szSrc)
     if (a_szDst == a_szSrc)
         return a_szDst;
 
-    const size_t length = strlen(a_szSrc);
-    if (length >= a_sizetDst) {
+    if (!BoundedPut(a_szDst, a_sizetDst, a_szSrc, strlen(a_szSrc))) {
         OsLogSerious("SStrCpy failed...<%s>", a_szSrc);
         return nullptr;
     }
-    memmove(a_szDst, a_szSrc, length + 1);
     return a_szDst;
 }
 
@@ -58,14 +139,10 @@ char* COsString::SStrNcpy(char* a_szDst, size_t a_sizetDst, const char* a_szSrc,
                      static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
-    if (a_sizetCount >= a_sizetDst && strnlen(a_szSrc, a_sizetDst) == a_sizetDst) {
+    if (!BoundedPutCount(a_szDst, a_sizetDst, a_szSrc, a_sizetCount)) {
         OsLogSerious("SStrNcpy failed...<%s>", a_szSrc);
         return nullptr;
     }
-    const size_t count = std::min(a_sizetCount, a_sizetDst);
-    const size_t length = strnlen(a_szSrc, count);
-    memmove(a_szDst, a_szSrc, length);
-    memset(a_szDst + length, 0, count - length);
     return a_szDst;
 }
 
@@ -75,14 +152,10 @@ char* COsString::SStrCat(char* a_szDst, size_t a_sizetDst, const char* a_szSrc)
         OsLogSerious("SStrCat failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc);
         return nullptr;
     }
-    const size_t held = strnlen(a_szDst, a_sizetDst);
-    const size_t length = strlen(a_szSrc);
-    if (length >= a_sizetDst - held) {
+    if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, strlen(a_szSrc))) {
         OsLogSerious("SStrCat failed...<%s>", a_szSrc);
         return nullptr;
     }
-    memmove(a_szDst + held, a_szSrc, length);
-    a_szDst[held + length] = 0;
     return a_szDst;
 }
 
@@ -93,14 +166,10 @@ char* COsString::SStrNcat(char* a_szDst, size_t a_sizetDst, const char* a_szSrc,
                      static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
-    const size_t held = strnlen(a_szDst, a_sizetDst);
-    const size_t length = strnlen(a_szSrc, a_sizetCount);
-    if (length >= a_sizetDst - held) {
+    if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, strnlen(a_szSrc, a_sizetCount))) {
         OsLogSerious("SStrNcat failed...<%s>", a_szSrc);
         return nullptr;
     }
-    memmove(a_szDst + held, a_szSrc, length);
-    a_szDst[held + length] = 0;
     return a_szDst;
 }
 
@@ -112,12 +181,10 @@ char* COsString::SStrTrim(char* a_szDst, size_t a_sizetDst, const char* a_szSrc)
     }
     const char* text = a_szSrc;
     const size_t length = BoundedTrim(text);
-    if (length >= a_sizetDst) {
+    if (!BoundedPut(a_szDst, a_sizetDst, text, length)) {
         OsLogSerious("SStrTrim failed...<%s>", a_szSrc);
         return nullptr;
     }
-    memmove(a_szDst, text, length);
-    a_szDst[length] = 0;
     return a_szDst;
 }
 
@@ -150,12 +217,10 @@ wchar_t* COsString::SWcsCpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* 
                      a_szSrc);
         return nullptr;
     }
-    const size_t length = wcslen(a_szSrc);
-    if (length >= a_sizetDst) {
+    if (!BoundedPut(a_szDst, a_sizetDst, a_szSrc, wcslen(a_szSrc))) {
         OsLogSerious("SWcsCpy failed...<%S>", a_szSrc);
         return nullptr;
     }
-    wmemmove(a_szDst, a_szSrc, length + 1);
     return a_szDst;
 }
 
@@ -166,14 +231,10 @@ wchar_t* COsString::SWcsNcpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
                      a_szSrc, static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
-    if (a_sizetCount >= a_sizetDst && wcsnlen(a_szSrc, a_sizetDst) == a_sizetDst) {
+    if (!BoundedPutCount(a_szDst, a_sizetDst, a_szSrc, a_sizetCount)) {
         OsLogSerious("SWcsNcpy failed...<%S>", a_szSrc);
         return nullptr;
     }
-    const size_t count = std::min(a_sizetCount, a_sizetDst);
-    const size_t length = wcsnlen(a_szSrc, count);
-    wmemmove(a_szDst, a_szSrc, length);
-    wmemset(a_szDst + length, 0, count - length);
     return a_szDst;
 }
 
@@ -184,14 +245,10 @@ wchar_t* COsString::SWcsCat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* 
                      a_szSrc);
         return nullptr;
     }
-    const size_t held = wcsnlen(a_szDst, a_sizetDst);
-    const size_t length = wcslen(a_szSrc);
-    if (length >= a_sizetDst - held) {
+    if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, wcslen(a_szSrc))) {
         OsLogSerious("SWcsCat failed...<%S>", a_szSrc);
         return nullptr;
     }
-    wmemmove(a_szDst + held, a_szSrc, length);
-    a_szDst[held + length] = 0;
     return a_szDst;
 }
 
@@ -202,14 +259,10 @@ wchar_t* COsString::SWcsNcat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
                      a_szSrc, static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
-    const size_t held = wcsnlen(a_szDst, a_sizetDst);
-    const size_t length = wcsnlen(a_szSrc, a_sizetCount);
-    if (length >= a_sizetDst - held) {
+    if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, wcsnlen(a_szSrc, a_sizetCount))) {
         OsLogSerious("SWcsNcat failed...<%S>", a_szSrc);
         return nullptr;
     }
-    wmemmove(a_szDst + held, a_szSrc, length);
-    a_szDst[held + length] = 0;
     return a_szDst;
 }
 
@@ -222,12 +275,10 @@ wchar_t* COsString::SWcsTrim(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
     }
     const wchar_t* text = a_szSrc;
     const size_t length = BoundedTrim(text);
-    if (length >= a_sizetDst) {
+    if (!BoundedPut(a_szDst, a_sizetDst, text, length)) {
         OsLogSerious("SWcsTrim failed...<%S>", a_szSrc);
         return nullptr;
     }
-    wmemmove(a_szDst, text, length);
-    a_szDst[length] = 0;
     return a_szDst;
 }
 
@@ -235,35 +286,19 @@ wchar_t* COsString::SWcsTrim(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
 
 int COsString::SStrPrintf(char* a_szDst, size_t a_sizetDst, const char* a_szFormat, ...)
 {
-    if (!a_szDst || !a_sizetDst || !a_szFormat) {
-        OsLogSerious("SStrPrintf failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szFormat);
-        return -1;
-    }
     va_list values;
     va_start(values, a_szFormat);
-    const int length = vsnprintf(a_szDst, a_sizetDst, a_szFormat, values);
+    const int length = BoundedPrint("SStrPrintf", a_szDst, a_sizetDst, a_szFormat, values);
     va_end(values);
-    if (length < 0 || static_cast<size_t>(length) >= a_sizetDst) {
-        OsLogSerious("SStrPrintf failed...<%s>", a_szFormat);
-        return -1;
-    }
     return length;
 }
 
 int COsString::SMbsPrintf(char* a_szDst, size_t a_sizetDst, const char* a_szFormat, ...)
 {
-    if (!a_szDst || !a_sizetDst || !a_szFormat) {
-        OsLogSerious("SMbsPrintf failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szFormat);
-        return -1;
-    }
     va_list values;
     va_start(values, a_szFormat);
-    const int length = vsnprintf(a_szDst, a_sizetDst, a_szFormat, values);
+    const int length = BoundedPrint("SMbsPrintf", a_szDst, a_sizetDst, a_szFormat, values);
     va_end(values);
-    if (length < 0 || static_cast<size_t>(length) >= a_sizetDst) {
-        OsLogSerious("SMbsPrintf failed...<%s>", a_szFormat);
-        return -1;
-    }
     return length;
 }
 
@@ -350,30 +385,12 @@ EOSSTS COsString::SStrReplace(char* a_szDst, size_t a_sizetDst, const char* a_sz
                    a_szPattern, a_szReplacement);
         return OS_STS_SUCCESS;
     }
-    const size_t gone = strlen(a_szPattern);
-    if (!gone)
-        return OS_STS_SUCCESS;
-    char* found = strstr(a_szDst, a_szPattern);
-    if (!found)
-        return OS_STS_NODATA;
-
-    const size_t put = strlen(a_szReplacement);
-    char* end = found + strlen(found);
-    do {
-        // One character less than would fit: callers have always known this bound.
-        const size_t whole = static_cast<size_t>(end - a_szDst) - gone + put;
-        if (put > gone && whole + 1 >= a_sizetDst) {
-            OsLogError("buffer overflow...<%s> %d <%s> <%s>", a_szDst, static_cast<int>(a_sizetDst), a_szPattern,
-                       a_szReplacement);
-            return OS_STS_FAIL;
-        }
-        if (put != gone)
-            memmove(found + put, found + gone, static_cast<size_t>(end - found) - gone + 1);
-        memcpy(found, a_szReplacement, put);
-        end = a_szDst + whole;
-        found = a_blAll ? strstr(found + put, a_szPattern) : nullptr;
-    } while (found);
-    return OS_STS_SUCCESS;
+    // One character less than would fit: callers have always known this bound.
+    const EOSSTS status = BoundedReplace<char>(a_szDst, a_sizetDst - 1, a_szPattern, a_szReplacement, a_blAll);
+    if (status == OS_STS_FAIL)
+        OsLogError("buffer overflow...<%s> %d <%s> <%s>", a_szDst, static_cast<int>(a_sizetDst), a_szPattern,
+                   a_szReplacement);
+    return status;
 }
 
 EOSSTS COsString::SWcsReplace(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szPattern,
@@ -386,27 +403,9 @@ EOSSTS COsString::SWcsReplace(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t
                    a_szPattern ? a_szPattern : L"", a_szReplacement ? a_szReplacement : L"");
         return OS_STS_FAIL;
     }
-    const size_t gone = wcslen(a_szPattern);
-    if (!gone)
-        return OS_STS_SUCCESS;
-    wchar_t* found = wcsstr(a_szDst, a_szPattern);
-    if (!found)
-        return OS_STS_NODATA;
-
-    const size_t put = wcslen(a_szReplacement);
-    wchar_t* end = found + wcslen(found);
-    do {
-        const size_t whole = static_cast<size_t>(end - a_szDst) - gone + put;
-        if (put > gone && whole + 1 > a_sizetDst) {
-            OsLogError("buffer overflow...<%S> %d <%S> <%S>", a_szDst, static_cast<int>(a_sizetDst), a_szPattern,
-                       a_szReplacement);
-            return OS_STS_FAIL;
-        }
-        if (put != gone)
-            wmemmove(found + put, found + gone, static_cast<size_t>(end - found) - gone + 1);
-        wmemcpy(found, a_szReplacement, put);
-        end = a_szDst + whole;
-        found = a_blAll ? wcsstr(found + put, a_szPattern) : nullptr;
-    } while (found);
-    return OS_STS_SUCCESS;
+    const EOSSTS status = BoundedReplace<wchar_t>(a_szDst, a_sizetDst, a_szPattern, a_szReplacement, a_blAll);
+    if (status == OS_STS_FAIL)
+        OsLogError("buffer overflow...<%S> %d <%S> <%S>", a_szDst, static_cast<int>(a_sizetDst), a_szPattern,
+                   a_szReplacement);
+    return status;
 }
