@@ -18,18 +18,86 @@ namespace {
 
 constexpr size_t kZipMaxEnd = sizeof(ZipEnd) + UINT16_MAX;  // the last record, with the longest comment
 
-class ZipInflater {
+// The file that an entry becomes. Tells the caller how much was written.
+class ZipTarget {
 public:
-    ZipInflater() : m_status(inflateInit2(&stream, -MAX_WBITS)) {}
-    ~ZipInflater() { inflateEnd(&stream); }
-    ZipInflater(const ZipInflater&) = delete;
-    ZipInflater& operator=(const ZipInflater&) = delete;
-    int Status() const { return m_status; }
+    ZipTarget(COsFile& file, const char* path, OsFilePackageCallback callback, OsFilePackageProgress* progress)
+        : m_file(file), m_path(path), m_callback(callback), m_progress(progress)
+    {
+    }
 
-    z_stream stream{};
+    uint32_t Checksum() const { return m_checksum; }
+
+    EOSSTS Put(std::span<const uint8_t> data)
+    {
+        const EOSSTS status = m_file.Write(data.data(), data.size(), nullptr);
+        if (status != OS_STS_SUCCESS) {
+            OsLogError("Write failed...%d <%s>", status, m_path);
+            return status;
+        }
+        m_checksum = COsMem::Checksum32Fast(data.data(), data.size(), m_written > 0, m_checksum);
+        m_written += data.size();
+        m_unreported += data.size();
+        return m_unreported < COsZipImpl::kWindow ? OS_STS_SUCCESS : Report();
+    }
+
+    EOSSTS Report()
+    {
+        if (!m_callback || m_unreported == 0)
+            return OS_STS_SUCCESS;
+        if (!m_progress->u8Nested)
+            m_progress->u64BytesDone += m_unreported;
+        m_unreported = 0;
+        const EOSSTS answer = m_callback(m_progress);
+        if (answer != OS_STS_SUCCESS)
+            OsLogDebug("Cancel requested...%d <%s>", answer, m_path);
+        return answer;
+    }
 
 private:
-    int m_status;
+    COsFile& m_file;
+    const char* m_path;
+    OsFilePackageCallback m_callback;
+    OsFilePackageProgress* m_progress;
+    uint32_t m_checksum = 0;
+    uint64_t m_written = 0;
+    uint64_t m_unreported = 0;
+};
+
+class ZipInflater {
+public:
+    ZipInflater() : m_state(inflateInit2(&m_stream, -MAX_WBITS)) {}
+    ~ZipInflater() { inflateEnd(&m_stream); }
+    ZipInflater(const ZipInflater&) = delete;
+    ZipInflater& operator=(const ZipInflater&) = delete;
+
+    int Status() const { return m_state; }
+    bool IsAtEnd() const { return m_state == Z_STREAM_END; }
+
+    // Puts what a piece holds into the file, by way of the buffer.
+    EOSSTS Inflate(std::span<uint8_t> piece, std::span<uint8_t> buffer, ZipTarget& target)
+    {
+        m_stream.next_in = piece.data();
+        m_stream.avail_in = static_cast<uInt>(piece.size());
+        do {
+            m_stream.next_out = buffer.data();
+            m_stream.avail_out = static_cast<uInt>(buffer.size());
+            m_state = inflate(&m_stream, Z_NO_FLUSH);
+            if (m_state != Z_OK && m_state != Z_STREAM_END && m_state != Z_BUF_ERROR) {
+                OsLogError("inflate failed...%d", m_state);
+                return OS_STS_FAIL;
+            }
+            const size_t produced = buffer.size() - m_stream.avail_out;
+            if (produced > 0)
+                if (const EOSSTS status = target.Put(buffer.first(produced)))
+                    return status;
+        } while (m_stream.avail_out == 0 && m_state != Z_STREAM_END);
+        return OS_STS_SUCCESS;
+    }
+
+private:
+    z_stream m_stream{};
+    int m_state;
 };
 
 // Reads exactly so many bytes of an archive.
@@ -123,6 +191,28 @@ bool ZipTakeRecord(std::string_view& text, ZipRecord& record)
         return false;
     }
     return true;
+}
+
+// Takes the header of an encrypted entry off its data: begin and length are then those of the rest.
+EOSSTS ZipStartCipher(COsFile& archive, const ZipLocalHeader& local, const std::string& password, uint64_t& begin,
+                      uint64_t& length, std::optional<ZipCipher>& cipher)
+{
+    uint8_t header[ZipCipher::kHeader];
+    if (length < sizeof(header) || !ZipRead(archive, begin, header, sizeof(header))) {
+        OsLogError("CryptDecrypt failed...%d", OS_STS_FAIL);
+        return OS_STS_FAIL;
+    }
+    begin += sizeof(header);
+    length -= sizeof(header);
+    cipher.emplace(password);
+    cipher->Decrypt(header);
+    // An archive that was written as a stream didn't know the checksum yet.
+    const uint8_t check = static_cast<uint8_t>(local.flags & kZipFlagStreamed ? local.time >> 8 : local.crc >> 24);
+    if (password.empty() || header[ZipCipher::kHeader - 1] != check) {
+        OsLogError("password failed...");
+        return OS_STS_FILE_ACCESSDENIED;
+    }
+    return OS_STS_SUCCESS;
 }
 
 // Our own archives say in an entry's comment that the entry is a bundle.
@@ -266,46 +356,12 @@ EOSSTS COsZipImpl::Decompress(const char* archive, const std::string& password, 
     COsFile::PathSet(path, sizeof(path), folder);
     COsFile::PathRemoveTrailingSlash(path);
     const std::string destination = path;
-    // What is written into a folder changes its times, so they are set in the end.
-    struct Folder {
-        std::string path;
-        uint16_t time;
-        uint16_t date;
-        uint32_t attributes;
-    };
-    std::vector<Folder> folders;
+    std::vector<ZipFolder> folders;
     std::string_view rest = records;
     for (uint64_t i = 0; i < directory.entries; ++i) {
         ZipRecord record;
-        ZipLocalHeader local;
-        EOSSTS status = OS_STS_FAIL;
-        if (!ZipTakeRecord(rest, record)) {
-            OsLogError("DecompressExtract failed...<%s>", archive);
-            return OS_STS_FAIL;
-        }
-        if (!ZipReadRecord(file, record.offset, local))
-            OsLogError("OsMemSharedRemap out of sync...%llu", static_cast<unsigned long long>(record.offset));
-        else if (OsFileJoinItem(path, sizeof(path), destination.c_str(), record.name.c_str()))
-            status = OS_STS_SUCCESS;
-        const bool isfolder = record.name.ends_with('/') || record.name.ends_with('\\');
-        if (status == OS_STS_SUCCESS && isfolder) {
-            COsFile::PathRemoveTrailingSlash(path);
-            if (folders.empty())
-                m_basepath = std::string(path).substr(0, std::string(path).find('/', destination.size() + 1));
-            folders.push_back({path, local.time, local.date, record.attributes});
-            status = ZipCreateFolder(path);
-        } else if (status == OS_STS_SUCCESS) {
-            if (m_basepath.empty())
-                m_basepath = ZipParent(path);
-            status = Extract(file, record, path, password, callback, progress);
-        }
-        if (status == OS_STS_SUCCESS && callback) {
-            progress->u32ItemsDone += 1;
-            status = callback(progress);
-            if (status != OS_STS_SUCCESS)
-                OsLogDebug("Cancel requested...%d <%s>", status, path);
-        }
-        if (status != OS_STS_SUCCESS) {
+        if (!ZipTakeRecord(rest, record) ||
+            DecompressEntry(file, record, destination, password, callback, progress, folders) != OS_STS_SUCCESS) {
             OsLogError("DecompressExtract failed...<%s>", archive);
             return OS_STS_FAIL;
         }
@@ -313,7 +369,7 @@ EOSSTS COsZipImpl::Decompress(const char* archive, const std::string& password, 
     if (moveup && !m_basepath.empty() && m_basepath != destination) {
         if (const EOSSTS moved = ZipMoveUp(m_basepath, destination))
             return moved;
-        for (Folder& moved : folders)
+        for (ZipFolder& moved : folders)
             if (moved.path.starts_with(m_basepath))
                 moved.path = destination + moved.path.substr(m_basepath.size());
     }
@@ -323,12 +379,43 @@ EOSSTS COsZipImpl::Decompress(const char* archive, const std::string& password, 
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsZipImpl::Extract(COsFile& archive, const ZipRecord& record, const char* path, const std::string& password,
-                           OsFilePackageCallback callback, OsFilePackageProgress* progress)
+EOSSTS COsZipImpl::DecompressEntry(COsFile& archive, const ZipRecord& record, const std::string& destination,
+                                   const std::string& password, OsFilePackageCallback callback,
+                                   OsFilePackageProgress* progress, std::vector<ZipFolder>& folders)
 {
     ZipLocalHeader local;
-    if (!ZipReadRecord(archive, record.offset, local))
+    if (!ZipReadRecord(archive, record.offset, local)) {
+        OsLogError("OsMemSharedRemap out of sync...%llu", static_cast<unsigned long long>(record.offset));
         return OS_STS_FAIL;
+    }
+    char path[512] = "";
+    if (!OsFileJoinItem(path, sizeof(path), destination.c_str(), record.name.c_str()))
+        return OS_STS_FAIL;
+    if (record.name.ends_with('/') || record.name.ends_with('\\')) {
+        COsFile::PathRemoveTrailingSlash(path);
+        if (folders.empty())
+            m_basepath = std::string(path).substr(0, std::string(path).find('/', destination.size() + 1));
+        folders.push_back({path, local.time, local.date, record.attributes});
+        if (const EOSSTS created = ZipCreateFolder(path))
+            return created;
+    } else {
+        if (m_basepath.empty())
+            m_basepath = ZipParent(path);
+        if (const EOSSTS extracted = Extract(archive, record, local, path, password, callback, progress))
+            return extracted;
+    }
+    if (!callback)
+        return OS_STS_SUCCESS;
+    progress->u32ItemsDone += 1;
+    const EOSSTS answer = callback(progress);
+    if (answer != OS_STS_SUCCESS)
+        OsLogDebug("Cancel requested...%d <%s>", answer, path);
+    return answer;
+}
+
+EOSSTS COsZipImpl::Extract(COsFile& archive, const ZipRecord& record, const ZipLocalHeader& local, const char* path,
+                           const std::string& password, OsFilePackageCallback callback, OsFilePackageProgress* progress)
+{
     if (callback)
         COsString::SStrCpy(progress->szFilename, sizeof(progress->szFilename), path);
     if (const EOSSTS created = ZipCreateFolder(ZipParent(path)))
@@ -360,49 +447,9 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
     uint64_t at = record.offset + sizeof(local) + local.namelength + local.extralength;
     uint64_t left = record.packedsize;
     std::optional<ZipCipher> cipher;
-    if (local.flags & kZipFlagEncrypted) {
-        uint8_t header[ZipCipher::kHeader];
-        if (left < sizeof(header) || !ZipRead(archive, at, header, sizeof(header))) {
-            OsLogError("CryptDecrypt failed...%d", OS_STS_FAIL);
-            return OS_STS_FAIL;
-        }
-        at += sizeof(header);
-        left -= sizeof(header);
-        cipher.emplace(password);
-        cipher->Decrypt(header);
-        // An archive that was written as a stream didn't know the checksum yet.
-        const uint8_t check = static_cast<uint8_t>(local.flags & kZipFlagStreamed ? local.time >> 8 : local.crc >> 24);
-        if (password.empty() || header[ZipCipher::kHeader - 1] != check) {
-            OsLogError("password failed...");
-            return OS_STS_FILE_ACCESSDENIED;
-        }
-    }
-
-    uint32_t crc = 0;
-    uint64_t written = 0;
-    uint64_t unreported = 0;
-    const auto report = [&] {
-        if (!callback || unreported == 0)
-            return OS_STS_SUCCESS;
-        if (!progress->u8Nested)
-            progress->u64BytesDone += unreported;
-        unreported = 0;
-        const EOSSTS answer = callback(progress);
-        if (answer != OS_STS_SUCCESS)
-            OsLogDebug("Cancel requested...%d <%s>", answer, path);
-        return answer;
-    };
-    const auto put = [&](std::span<const uint8_t> data) {
-        const EOSSTS status = file.Write(data.data(), data.size(), nullptr);
-        if (status != OS_STS_SUCCESS) {
-            OsLogError("Write failed...%d <%s>", status, path);
-            return status;
-        }
-        crc = COsMem::Checksum32Fast(data.data(), data.size(), written > 0, crc);
-        written += data.size();
-        unreported += data.size();
-        return unreported < kWindow ? OS_STS_SUCCESS : report();
-    };
+    if (local.flags & kZipFlagEncrypted)
+        if (const EOSSTS started = ZipStartCipher(archive, local, password, at, left, cipher))
+            return started;
     // Bundles below a "logviewer" folder may stand as they are although their entries say that they are deflated.
     const bool asis = record.packedsize == record.size && strstr(path, "/logviewer/") &&
                       COsString::StrEndsWith(path, ".qvlog.zip", true);
@@ -414,8 +461,9 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
             return OS_STS_FAIL;
         }
     }
-    int state = Z_OK;
-    for (size_t length; left > 0 && state != Z_STREAM_END; at += length, left -= length) {
+
+    ZipTarget target(file, path, callback, progress);
+    for (size_t length; left > 0 && !(inflater && inflater->IsAtEnd()); at += length, left -= length) {
         length = static_cast<size_t>(std::min<uint64_t>(left, kPiece));
         const std::span<uint8_t> piece(m_input.get(), length);
         if (!ZipRead(archive, at, piece.data(), length)) {
@@ -424,33 +472,16 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
         }
         if (cipher)
             cipher->Decrypt(piece);
-        if (!inflater) {
-            if (const EOSSTS status = put(piece))
-                return status;
-            continue;
-        }
-        z_stream& stream = inflater->stream;
-        stream.next_in = piece.data();
-        stream.avail_in = static_cast<uInt>(length);
-        do {
-            stream.next_out = m_output.get();
-            stream.avail_out = kPiece;
-            state = inflate(&stream, Z_NO_FLUSH);
-            if (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR) {
-                OsLogError("inflate failed...%d", state);
-                return OS_STS_FAIL;
-            }
-            const size_t produced = kPiece - stream.avail_out;
-            if (produced > 0)
-                if (const EOSSTS status = put({m_output.get(), produced}))
-                    return status;
-        } while (stream.avail_out == 0 && state != Z_STREAM_END);
+        const EOSSTS status =
+            inflater ? inflater->Inflate(piece, {m_output.get(), kPiece}, target) : target.Put(piece);
+        if (status != OS_STS_SUCCESS)
+            return status;
     }
-    if (inflater && state != Z_STREAM_END) {
+    if (inflater && !inflater->IsAtEnd()) {
         OsLogError("inflateEnd error...<%s>", path);
         return OS_STS_FAIL;
     }
-    if (record.crc != 0 && record.crc != crc)
+    if (record.crc != 0 && record.crc != target.Checksum())
         OsLogError("CRC error...");
-    return report();
+    return target.Report();
 }

@@ -7,6 +7,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <optional>
 #include <string>
@@ -23,20 +24,55 @@ constexpr int kZipMemoryLevel = 8;
 
 class ZipDeflater {
 public:
-    ZipDeflater() : m_status(deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, kZipMemoryLevel,
+    ZipDeflater() : m_status(deflateInit2(&m_stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, kZipMemoryLevel,
                                           Z_DEFAULT_STRATEGY))
     {
     }
-    ~ZipDeflater() { deflateEnd(&stream); }
+    ~ZipDeflater() { deflateEnd(&m_stream); }
     ZipDeflater(const ZipDeflater&) = delete;
     ZipDeflater& operator=(const ZipDeflater&) = delete;
     int Status() const { return m_status; }
 
-    z_stream stream{};
+    // Hands over what a piece packs to, by way of the buffer.
+    template <class Put>
+    EOSSTS Deflate(std::span<const uint8_t> piece, bool last, std::span<uint8_t> buffer, const Put& put)
+    {
+        m_stream.next_in = const_cast<uint8_t*>(piece.data());
+        m_stream.avail_in = static_cast<uInt>(piece.size());
+        do {
+            m_stream.next_out = buffer.data();
+            m_stream.avail_out = static_cast<uInt>(buffer.size());
+            if (deflate(&m_stream, last ? Z_FINISH : Z_NO_FLUSH) == Z_STREAM_ERROR) {
+                OsLogError("deflate failed...");
+                return OS_STS_FAIL;
+            }
+            if (const EOSSTS written = put(buffer.first(buffer.size() - m_stream.avail_out)))
+                return written;
+        } while (m_stream.avail_out == 0);
+        if (m_stream.avail_in != 0) {
+            OsLogError("zstream.avail_in is not zero...");
+            return OS_STS_FAIL;
+        }
+        return OS_STS_SUCCESS;
+    }
 
 private:
+    z_stream m_stream{};
     int m_status;
 };
+
+// What stands in front of an encrypted entry's data: noise, and a byte of the checksum.
+std::array<uint8_t, ZipCipher::kHeader> ZipMakeCipherHeader(uint32_t checksum)
+{
+    const uint64_t process = COsThread::GetProcessId();
+    const uint64_t random = static_cast<uint64_t>(OsTimeGetPerformanceTick()) * process;
+    const uint64_t start = process * static_cast<uint64_t>(COsThread::GetProcessStartTime(0));
+    std::array<uint8_t, ZipCipher::kHeader> header = {};
+    memcpy(header.data(), &random, sizeof(random));
+    memcpy(header.data() + 9, &start, 2);
+    header.back() = static_cast<uint8_t>(checksum >> 24);
+    return header;
+}
 
 // Comments of entries tell readers which bundles are inside an archive.
 std::string ZipEntryComment(const char* type)
@@ -109,6 +145,18 @@ public:
         std::fill(piece.begin() + static_cast<ptrdiff_t>(count), piece.end(), 0);
         m_offset = offset;
         return piece;
+    }
+
+    bool Checksum(uint32_t& checksum)
+    {
+        checksum = 0;
+        for (uint64_t at = 0; at < m_size; at += m_buffer.size()) {
+            const std::span<const uint8_t> piece = Piece(at);
+            if (piece.empty())
+                return false;
+            checksum = COsMem::Checksum32Fast(piece.data(), piece.size(), at > 0, checksum);
+        }
+        return true;
     }
 
     // Goes on with a copy that nobody else writes to.
@@ -220,7 +268,6 @@ EOSSTS COsZipImpl::WriteData(ZipEntry& entry, ZipSource& source, bool deflate, c
             return OS_STS_FAIL;
         }
     }
-    // The encryption header holds a byte of the checksum, which must therefore be known before the data is packed.
     std::optional<ZipCipher> cipher;
     uint32_t expected = 0;
     entry.packedsize = 0;
@@ -233,21 +280,11 @@ EOSSTS COsZipImpl::WriteData(ZipEntry& entry, ZipSource& source, bool deflate, c
         return Write(data.data(), data.size());
     };
     if (entry.flags & kZipFlagEncrypted) {
-        for (uint64_t at = 0; at < source.Size(); at += kPiece) {
-            const std::span<const uint8_t> piece = source.Piece(at);
-            if (piece.empty())
-                return OS_STS_FAIL;
-            expected = COsMem::Checksum32Fast(piece.data(), piece.size(), at > 0, expected);
-        }
+        // The header must hold a part of the checksum before the data is packed.
+        if (!source.Checksum(expected))
+            return OS_STS_FAIL;
         cipher.emplace(password);
-        const uint64_t process = COsThread::GetProcessId();
-        const uint64_t random = static_cast<uint64_t>(OsTimeGetPerformanceTick()) * process;
-        const uint64_t start = process * static_cast<uint64_t>(COsThread::GetProcessStartTime(0));
-        uint8_t header[ZipCipher::kHeader] = {};
-        memcpy(header, &random, sizeof(random));
-        memcpy(header + 9, &start, 2);
-        header[11] = static_cast<uint8_t>(expected >> 24);
-        if (const EOSSTS written = put(header))
+        if (const EOSSTS written = put(ZipMakeCipherHeader(expected)))
             return written;
     }
 
@@ -258,31 +295,12 @@ EOSSTS COsZipImpl::WriteData(ZipEntry& entry, ZipSource& source, bool deflate, c
         if (piece.empty())
             return OS_STS_FAIL;
         crc = COsMem::Checksum32Fast(piece.data(), piece.size(), at > 0, crc);
-        if (!deflater) {
-            if (const EOSSTS written = put(piece))
-                return written;
-        } else {
-            z_stream& stream = deflater->stream;
-            const bool last = at + piece.size() == source.Size();
-            stream.next_in = const_cast<uint8_t*>(piece.data());
-            stream.avail_in = static_cast<uInt>(piece.size());
-            do {
-                stream.next_out = m_output.get();
-                stream.avail_out = kPiece;
-                if (::deflate(&stream, last ? Z_FINISH : Z_NO_FLUSH) == Z_STREAM_ERROR) {
-                    OsLogError("deflate failed...");
-                    return OS_STS_FAIL;
-                }
-                if (const EOSSTS written = put({m_output.get(), kPiece - stream.avail_out}))
-                    return written;
-            } while (stream.avail_out == 0);
-            if (stream.avail_in != 0) {
-                OsLogError("zstream.avail_in is not zero...");
-                return OS_STS_FAIL;
-            }
-        }
+        const bool last = at + piece.size() == source.Size();
+        if (const EOSSTS written =
+                deflater ? deflater->Deflate(piece, last, {m_output.get(), kPiece}, put) : put(piece))
+            return written;
         unreported += piece.size();
-        if (callback && (unreported == kWindow || at + piece.size() == source.Size())) {
+        if (callback && (unreported == kWindow || last)) {
             progress->u64BytesDone += std::exchange(unreported, 0);
             if (const EOSSTS answer = callback(progress)) {
                 OsLogDebug("Cancel requested...%d", answer);

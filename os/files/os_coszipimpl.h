@@ -167,6 +167,14 @@ struct ZipDirectory {
     std::string comment;
 };
 
+// A folder that was made. What is written into it changes its times, so they are set in the end.
+struct ZipFolder {
+    std::string path;
+    uint16_t time;
+    uint16_t date;
+    uint32_t attributes;
+};
+
 class ZipSource;
 
 class COsZipImpl {
@@ -205,8 +213,11 @@ private:
     EOSSTS WriteDirectory(const std::string& comment);
     void AddToDirectory(const ZipEntry& entry);
 
-    EOSSTS Extract(COsFile& archive, const ZipRecord& record, const char* path, const std::string& password,
-                   OsFilePackageCallback callback, OsFilePackageProgress* progress);
+    EOSSTS DecompressEntry(COsFile& archive, const ZipRecord& record, const std::string& destination,
+                           const std::string& password, OsFilePackageCallback callback, OsFilePackageProgress* progress,
+                           std::vector<ZipFolder>& folders);
+    EOSSTS Extract(COsFile& archive, const ZipRecord& record, const ZipLocalHeader& local, const char* path,
+                   const std::string& password, OsFilePackageCallback callback, OsFilePackageProgress* progress);
     EOSSTS ExtractData(COsFile& archive, const ZipRecord& record, const ZipLocalHeader& local, const char* path,
                        const std::string& password, OsFilePackageCallback callback, OsFilePackageProgress* progress);
 
