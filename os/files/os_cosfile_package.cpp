@@ -65,19 +65,25 @@ struct PackageContents {
     std::string firstfolder;
 };
 
+bool PackageReadHeader(COsFile& package, OsFilePackageHeader& header)
+{
+    size_t count = 0;
+    return package.Read(&header, sizeof(header), &count) == OS_STS_SUCCESS && count == sizeof(header) &&
+           memcmp(header.au8Tag, OS_FILEPACKAGE_TAG, sizeof(header.au8Tag)) == 0 &&
+           header.u32OsFilePackageHeader >= sizeof(header) && header.u32OsFilePackageChunk >= sizeof(OsFilePackageChunk);
+}
+
 EOSSTS PackageReadContents(COsFile& package, const char* path, uint64_t size, PackageContents& contents)
 {
     OsFilePackageHeader header = {};
-    size_t count = 0;
-    package.Read(&header, sizeof(header), &count);
-    if (count < sizeof(header) || memcmp(header.au8Tag, OS_FILEPACKAGE_TAG, sizeof(header.au8Tag)) != 0 ||
-        header.u32OsFilePackageHeader < sizeof(header) || header.u32OsFilePackageChunk < sizeof(OsFilePackageChunk)) {
+    if (!PackageReadHeader(package, header)) {
         OsLogError("Not a package file...<%s>", path);
         return OS_STS_FAIL;
     }
     contents.total = header.u64TotalOriginalBytes;
     uint64_t at = header.u32OsFilePackageHeader;
     while (at < size) {
+        size_t count = 0;
         OsFilePackageChunk chunk = {};
         package.SetFilePointer64(OS_FILEPOINTER_BEGIN, static_cast<int64_t>(at));
         if (package.Read(&chunk, sizeof(chunk), &count) != OS_STS_SUCCESS || count < sizeof(chunk)) {
@@ -171,10 +177,10 @@ EOSSTS OsFilePackageWriteHeader(COsFile& package, const char* path, uint64_t tot
 
 namespace {
 
-// Fills the record's times and tells whether the item is there; with data, the file to compress is named.
+// The file to compress for an item, none when the item has no data.
 struct PackageSource {
-    char temporary[512] = "";
     const char* path = nullptr;
+    char temporary[512] = "";  // deleted in the end
 
     ~PackageSource()
     {
@@ -183,6 +189,7 @@ struct PackageSource {
     }
 };
 
+// Fills the record's times and finds the file. False when the item is no longer there.
 bool PackageOpenItem(OsFilePackageData& data, const OsFilePackageItem& item, OsFilePackageChunk& chunk,
                      PackageSource& source)
 {
@@ -445,6 +452,31 @@ EOSSTS PackageUnpackFile(const char* path, const OsFilePackageChunk& chunk, COsF
     return callback(progress);
 }
 
+// The package stands at the item's data.
+EOSSTS PackageUnpackItem(const char* folder, const OsFilePackageChunk& chunk, bool replacefolder, COsFile& package,
+                         OsFilePackageCallback callback, OsFilePackageProgress* progress)
+{
+    const std::string name(chunk.szFilename, strnlen(chunk.szFilename, sizeof(chunk.szFilename)));
+    char path[512] = "";
+    if (!OsFileJoinItem(path, sizeof(path), folder, name.c_str()))
+        return OS_STS_FAIL;
+    EOSSTS status = OS_STS_SUCCESS;
+    if (callback) {
+        COsString::SStrCpy(progress->szFilename, sizeof(progress->szFilename), path);
+        status = callback(progress);
+    }
+    if (status == OS_STS_SUCCESS) {
+        // A package replaces the folder that it holds, but never the one that it is unpacked into.
+        const bool replace = replacefolder && name.find_first_not_of("./\\") != std::string::npos;
+        status = chunk.u32OsFileType == OS_FILETYPE_FOLDER
+                     ? PackageUnpackFolder(path, chunk, replace)
+                     : PackageUnpackFile(path, chunk, package, callback, progress);
+    }
+    if (status != OS_STS_SUCCESS)
+        OsLogDebug("Cancel requested...<%s>", path);
+    return status;
+}
+
 }  // namespace
 
 EOSSTS COsFile::Unpackage(const char* folder, const char* package, bool keepfolder, OsFilePackageCallback callback,
@@ -487,11 +519,7 @@ EOSSTS COsFile::Unpackage(const char* folder, const char* package, bool keepfold
     }
     uint64_t size = 0;
     OsFilePackageHeader header = {};
-    size_t count = 0;
-    if (file.Size64(&size) != OS_STS_SUCCESS || file.Read(&header, sizeof(header), &count) != OS_STS_SUCCESS ||
-        count < sizeof(header) || memcmp(header.au8Tag, OS_FILEPACKAGE_TAG, sizeof(header.au8Tag)) != 0 ||
-        header.u32OsFilePackageHeader < sizeof(header) || header.u32OsFilePackageHeader > size ||
-        header.u32OsFilePackageChunk < sizeof(OsFilePackageChunk)) {
+    if (file.Size64(&size) != OS_STS_SUCCESS || !PackageReadHeader(file, header) || header.u32OsFilePackageHeader > size) {
         OsLogError("Not a package file...<%s>", package);
         return OS_STS_FAIL;
     }
@@ -505,6 +533,7 @@ EOSSTS COsFile::Unpackage(const char* folder, const char* package, bool keepfold
             return OS_STS_FAIL;
         }
         const uint64_t left = size - at;
+        size_t count = 0;
         if (left < header.u32OsFilePackageChunk || file.Read(&chunk, sizeof(chunk), &count) != OS_STS_SUCCESS ||
             count < sizeof(chunk) || chunk.u64Size > left - header.u32OsFilePackageChunk) {
             OsLogError("Error reading chunk...<%s>", package);
@@ -514,27 +543,8 @@ EOSSTS COsFile::Unpackage(const char* folder, const char* package, bool keepfold
         at += header.u32OsFilePackageChunk;
         file.SetFilePointer64(OS_FILEPOINTER_BEGIN, static_cast<int64_t>(at));
         at += chunk.u64Size;
-
-        const std::string name(chunk.szFilename, strnlen(chunk.szFilename, sizeof(chunk.szFilename)));
-        char path[512] = "";
-        if (!OsFileJoinItem(path, sizeof(path), folder, name.c_str()))
-            return OS_STS_FAIL;
-        EOSSTS status = OS_STS_SUCCESS;
-        if (callback) {
-            COsString::SStrCpy(progress->szFilename, sizeof(progress->szFilename), path);
-            status = callback(progress);
-        }
-        if (status == OS_STS_SUCCESS && chunk.u32OsFileType == OS_FILETYPE_FOLDER) {
-            // A package replaces the folder that it holds, but never the one that it is unpacked into.
-            const bool replace = index == 0 && !keepfolder && name.find_first_not_of("./\\") != std::string::npos;
-            status = PackageUnpackFolder(path, chunk, replace);
-        } else if (status == OS_STS_SUCCESS) {
-            status = PackageUnpackFile(path, chunk, file, callback, progress);
-        }
-        if (status != OS_STS_SUCCESS) {
-            OsLogDebug("Cancel requested...<%s>", path);
+        if (const EOSSTS status = PackageUnpackItem(folder, chunk, index == 0 && !keepfolder, file, callback, progress))
             return status;
-        }
     }
     return OS_STS_SUCCESS;
 }
