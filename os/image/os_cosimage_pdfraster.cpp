@@ -30,6 +30,7 @@ struct PdfrasterProtection {
 
     // False when the document asks for a protection that can't be given.
     bool Read(const char* profile);
+    void Apply(const OsPdfrasterFunctions& library, void* encoder) const;
 };
 
 std::string PdfrasterElement(const char* profile, const char* name, size_t size)
@@ -69,6 +70,19 @@ bool PdfrasterProtection::Read(const char* profile)
         return false;
     }
     return true;
+}
+
+void PdfrasterProtection::Apply(const OsPdfrasterFunctions& library, void* encoder) const
+{
+    const int32_t encryptmetadata =
+        static_cast<int32_t>(strtol(OsCfgSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
+    const OsPdfrasterRecipient recipient = {certificate.c_str(), OS_PDFRASTER_PERMISSIONS};
+    if (certificate.empty())
+        library.pdfr_encoder_set_AES256_encrypter(encoder, user.c_str(), owner.c_str(), OS_PDFRASTER_PERMISSIONS,
+                                                  encryptmetadata);
+    else
+        library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256,
+                                                  encryptmetadata);
 }
 
 // The scan's metadata as the packet of the page; empty when it doesn't fit.
@@ -283,15 +297,8 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
             m_pdfrasteroutput.reset();
             return OS_STS_FAIL;
         }
-        const int32_t encryptmetadata =
-            static_cast<int32_t>(strtol(OsCfgSetting(OS_CFGTAG_FORCEPDFRASTERENCRYPTMETADATA), nullptr, 0));
-        const OsPdfrasterRecipient recipient = {protection.certificate.c_str(), OS_PDFRASTER_PERMISSIONS};
-        if (encrypt && protection.certificate.empty())
-            library.pdfr_encoder_set_AES256_encrypter(encoder, protection.user.c_str(), protection.owner.c_str(),
-                                                      OS_PDFRASTER_PERMISSIONS, encryptmetadata);
-        else if (encrypt)
-            library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256,
-                                                      encryptmetadata);
+        if (encrypt)
+            protection.Apply(library, encoder);
         library.pdfr_encoder_set_resolution(encoder, m_image.resolution, m_image.resolution);
         library.pdfr_encoder_set_pixelformat(encoder, format);
         library.pdfr_encoder_set_compression(encoder, compression);

@@ -54,17 +54,6 @@ bool ReadFormatFromColours(uint32_t colours, EOSIMAGEFORMAT& format)
     return format != OS_IMAGEFORMAT_UNDEFINED;
 }
 
-struct ReadSignature {
-    std::string_view begin;
-    EOSIMAGEFILEFORMAT format;
-};
-constexpr ReadSignature kReadSignatures[] = {
-    {"II", OS_IMAGEFILEFORMAT_TIFF},
-    {"\xFF\xD8\xFF\xE0", OS_IMAGEFILEFORMAT_JFIF},
-    {"%PDF", OS_IMAGEFILEFORMAT_PDFRASTER},
-    {"BM", OS_IMAGEFILEFORMAT_BMP},
-};
-
 }  // namespace
 
 EOSSTS COsImageImpl::Open(const char* name, char* report, size_t size, EOSIMAGEFILEFORMAT* format, bool memfile)
@@ -97,66 +86,42 @@ EOSSTS COsImageImpl::Open(const char* name, char* report, size_t size, EOSIMAGEF
         return OS_STS_SUCCESS;
     }
 
+    static constexpr struct {
+        std::string_view begin;
+        EOSIMAGEFILEFORMAT format;
+        EOSSTS (COsImageImpl::*parse)();
+        const char* parsename;
+    } kKinds[] = {
+        {"II", OS_IMAGEFILEFORMAT_TIFF, &COsImageImpl::ParseTiffHeader, "ParseTiffHeader"},
+        {"\xFF\xD8\xFF\xE0", OS_IMAGEFILEFORMAT_JFIF, &COsImageImpl::ParseJfifHeader, "ParseJfifHeader"},
+        {"%PDF", OS_IMAGEFILEFORMAT_PDFRASTER, &COsImageImpl::ParsePdfrasterHeader, "ParsePdfrasterHeader"},
+        {"BM", OS_IMAGEFILEFORMAT_BMP, &COsImageImpl::ParseBmpHeader, "ParseBmpHeader"},
+    };
     const std::string_view begin(reinterpret_cast<const char*>(m_kept.Data()), std::min<uint64_t>(m_kept.Length(), 4));
-    const auto found = std::find_if(std::begin(kReadSignatures), std::end(kReadSignatures),
-                                    [&](const ReadSignature& one) { return begin.starts_with(one.begin); });
-    const EOSIMAGEFILEFORMAT known = found == std::end(kReadSignatures) ? OS_IMAGEFILEFORMAT_UNDEFINED : found->format;
+    const auto kind = std::find_if(std::begin(kKinds), std::end(kKinds),
+                                   [&](const auto& one) { return begin.starts_with(one.begin); });
+    const bool known = kind != std::end(kKinds);
     if (format)
-        *format = known;
-    const char* reader = nullptr;
-    EOSSTS status = OS_STS_FAIL;
-    switch (known) {
-    case OS_IMAGEFILEFORMAT_TIFF:
-        reader = "ParseTiffHeader";
-        status = ParseTiffHeader();
-        break;
-    case OS_IMAGEFILEFORMAT_JFIF:
-        reader = "ParseJfifHeader";
-        status = ParseJfifHeader();
-        break;
-    case OS_IMAGEFILEFORMAT_PDFRASTER:
-        reader = "ParsePdfrasterHeader";
-        status = ParsePdfrasterHeader();
-        break;
-    case OS_IMAGEFILEFORMAT_BMP:
-        reader = "ParseBmpHeader";
-        status = ParseBmpHeader();
-        break;
-    default:
+        *format = known ? kind->format : OS_IMAGEFILEFORMAT_UNDEFINED;
+    if (!known) {
         OsLogError("We can't auto-identify this image...");
         m_kept.Release();
         return OS_STS_FAIL;
     }
-    if (status != OS_STS_SUCCESS) {
-        OsLogSerious("%s failed...", reader);
+    if ((this->*kind->parse)() != OS_STS_SUCCESS) {
+        OsLogSerious("%s failed...", kind->parsename);
         return OS_STS_FAIL;
     }
-    fileformat = known;
+    fileformat = kind->format;
 
     uint64_t count = 0;
     m_kept.Begin(kReadBegin, count);
-    constexpr const char* kCompressions[] = {nullptr, "none", "group4", "jpeg"};
-    constexpr const char* kFormats[] = {nullptr, "bw", "gray_8", "rgb_24"};
     if (!m_image.resolution || !m_eosimageformat || !m_eosimagecompression) {
         OsLogError("unrecognized m_eosimageformat...");
         m_kept.Release();
         return OS_STS_FAIL;
     }
-    const int length = COsString::SStrPrintf(
-        report, size,
-        "\t<reportimage>\n"
-        "\t\t<compressionmode>%s</compressionmode>\n"
-        "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n"
-        "\t\t<imageformat>%s</imageformat>\n"
-        "\t\t<imagewidth>%u</imagewidth>\n"
-        "\t\t<imageheight>%u</imageheight>\n"
-        "\t\t<imagesize>%u</imagesize>\n"
-        "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
-        "\t</reportimage>",
-        kCompressions[m_eosimagecompression], name, kFormats[m_eosimageformat],
-        static_cast<uint32_t>(uint64_t{m_image.width} * 1200 / m_image.resolution),
-        static_cast<uint32_t>(uint64_t{m_image.height} * 1200 / m_image.resolution), m_image.size, m_image.resolution);
-    return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
+    return MakeReportImage(name, report, size);
 }
 
 // Only the layout that this system writes: the entries stand at fixed positions.

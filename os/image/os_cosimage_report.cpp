@@ -11,6 +11,15 @@
 
 namespace {
 
+constexpr const char* kReportCompressions[] = {nullptr, "none", "group4", "jpeg"};  // EOSIMAGECOMPRESSION
+constexpr const char* kReportFormats[] = {nullptr, "bw", "gray_8", "rgb_24"};        // EOSIMAGEFORMAT
+
+// Reports measure in 1/1200 inch.
+uint32_t ReportLength(uint32_t pixels, uint32_t resolution)
+{
+    return static_cast<uint32_t>(uint64_t{pixels} * 1200 / resolution);
+}
+
 uint32_t ReportNumber(const std::string& text)
 {
     return static_cast<uint32_t>(strtoul(text.c_str(), nullptr, 10));
@@ -103,8 +112,8 @@ EOSSTS COsImageImpl::ParseReportImage(const char* report, bool needsdata)
         m_datetime[19] = 0;
     }
 
-    // The report measures in whole 1/1200 inches. Where a pixel isn't a whole number of them (96 dpi), the length was
-    // rounded down; one pixel less would shear the image.
+    // Where a pixel isn't a whole number of 1/1200 inches (96 dpi), the length was rounded down; one pixel less would
+    // shear the image.
     const auto pixels = [this](const std::string& length) {
         const uint64_t rounded = m_image.resolution < 1200 ? std::max(m_image.resolution, 1u) - 1 : 0;
         return static_cast<uint32_t>((uint64_t{ReportNumber(length)} * m_image.resolution + rounded) / 1200);
@@ -125,6 +134,25 @@ EOSSTS COsImageImpl::ParseReportImage(const char* report, bool needsdata)
             OsLogError("Error in report image...<%s>", report);
     }
     return OS_STS_SUCCESS;
+}
+
+EOSSTS COsImageImpl::MakeReportImage(const char* name, char* report, size_t size) const
+{
+    const int length = COsString::SStrPrintf(
+        report, size,
+        "\t<reportimage>\n"
+        "\t\t<compressionmode>%s</compressionmode>\n"
+        "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n"
+        "\t\t<imageformat>%s</imageformat>\n"
+        "\t\t<imagewidth>%u</imagewidth>\n"
+        "\t\t<imageheight>%u</imageheight>\n"
+        "\t\t<imagesize>%u</imagesize>\n"
+        "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
+        "\t</reportimage>",
+        kReportCompressions[m_eosimagecompression], name, kReportFormats[m_eosimageformat],
+        ReportLength(m_image.width, m_image.resolution), ReportLength(m_image.height, m_image.resolution), m_image.size,
+        m_image.resolution);
+    return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
 }
 
 uint64_t COsImageImpl::GetPackedRowLength() const
@@ -151,11 +179,10 @@ EOSSTS COsImage::CreateReportImage(char* a_szReportImage, size_t a_sizetReportIm
             OsLogSerious("a_u32Resolution is zero...");
             return OS_STS_FAIL;
         }
-        a_u32Width = static_cast<uint32_t>(uint64_t{a_u32Width} * 1200 / a_u32Resolution);
-        a_u32Height = static_cast<uint32_t>(uint64_t{a_u32Height} * 1200 / a_u32Resolution);
+        a_u32Width = ReportLength(a_u32Width, a_u32Resolution);
+        a_u32Height = ReportLength(a_u32Height, a_u32Resolution);
     }
 
-    constexpr const char* kCompressions[] = {nullptr, "none", "group4", "jpeg"};
     if (a_eosimagecompression < OS_IMAGECOMPRESSION_NONE || a_eosimagecompression > OS_IMAGECOMPRESSION_JPEG) {
         OsLogSerious("unsupported compression <%d>", a_eosimagecompression);
         return OS_STS_FAIL;
@@ -173,7 +200,6 @@ EOSSTS COsImage::CreateReportImage(char* a_szReportImage, size_t a_sizetReportIm
             return OS_STS_FAIL;
         }
     }
-    constexpr const char* kFormats[] = {nullptr, "bw", "gray_8", "rgb_24"};
     if (a_eosimageformat < OS_IMAGEFORMAT_BW || a_eosimageformat > OS_IMAGEFORMAT_RGB24) {
         OsLogSerious("unsupported image format <%d>", a_eosimageformat);
         return OS_STS_FAIL;
@@ -193,7 +219,8 @@ EOSSTS COsImage::CreateReportImage(char* a_szReportImage, size_t a_sizetReportIm
                                              "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
                                              "\t\t<compressionmode>%s</compressionmode>\n"
                                              "\t</reportimage>",
-                                             name, kFormats[a_eosimageformat], a_u32Width, a_u32Height, a_u32ImageSize,
-                                             a_u32Resolution, kCompressions[a_eosimagecompression]);
+                                             name, kReportFormats[a_eosimageformat], a_u32Width, a_u32Height,
+                                             a_u32ImageSize, a_u32Resolution,
+                                             kReportCompressions[a_eosimagecompression]);
     return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
 }

@@ -72,6 +72,7 @@ private:
 
     EOSSTS SaveRaw(const char* name, const char* report);
     EOSSTS ParseReportImage(const char* report, bool needsdata);
+    EOSSTS MakeReportImage(const char* name, char* report, size_t size) const;
     bool GetFormatFromData();
     bool IsComplete(bool needsdata) const;
     bool IsTarget(const OsImageTarget& target) const;
