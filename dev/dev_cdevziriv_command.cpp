@@ -156,9 +156,9 @@ EDEVSTS CDevZiriv::InterfaceOpen()
     const char* const configuration = CommandConfigText(database, "cfgmgrdata");
     ZirivCommand command("interfaceopen", strlen(configuration));
     if (const char* const caller = CommandConfigText(database, "callername"); caller[0])
-        command->AddArgument("callername", caller);
+        command->AddArgumentCheck("callername", caller);
     if (const char* const version = database->GetDbVersion()->GetVersionCaller(); version && version[0])
-        command->AddArgument("versioncallername", version);
+        command->AddArgumentCheck("versioncallername", version);
     command->AddArgument("usesession", "true");
     command->AddArgument("devicetype", m_pod->firmware == DB_ID_FIRMWARE_ENUM_FLATBED ? "flatbed" : "adf");
     if (configuration[0])

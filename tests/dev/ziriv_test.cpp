@@ -27,6 +27,7 @@ protected:
         ASSERT_TRUE(m_host.HaveAdfZiriv());
         m_host.SetConfiguration(DEV_ZIRIVCONFIG_PROCESSING, true, nullptr);
         ASSERT_EQ(m_host.Load(), DEV_STS_SUCCESS);
+        m_database->ConfigSetString("callername", "Scan <Pro>", DB_CONFIGTARGET_MODEL);
         ASSERT_EQ(m_host.InterfaceOpen(), DEV_STS_SUCCESS);
     }
     ~Ziriv() override { m_host.Unload(); }
