@@ -44,8 +44,8 @@ void CDevWorker::Start()
     RegisterEvent(&m_workevent, false);
     if (m_thread.Start(m_name, ThreadLaunchpad, this) == OS_STS_SUCCESS)
         return;
-    const std::lock_guard lock(m_worklock);
-    m_ended = true;
+    RegisterEvent(&m_workevent, true);
+    Fail(DEV_STS_FAIL);  // else the scan would end well, without its images
 }
 
 void CDevWorker::Stop()
