@@ -143,7 +143,7 @@ TEST_F(Processing, ServesFeederAndFlatbed)
     std::filesystem::create_directories(folder);
     std::filesystem::copy_file(SUITE_BUILD_DIR "/model/zor_pilvo/lib/device.so", folder / "device.so");
     installation.AddProcessing(true, "zor_platen");
-    Open("accessory zor_platen\n");
+    Begin("accessory zor_platen\n");
     EXPECT_EQ(Partners().size(), 2u);
     const struct {
         const char* source;
