@@ -22,6 +22,21 @@ bool IsPartialGroup(const char* group)
                      strcmp(group, "profilesortbarcode") == 0);
 }
 
+// Another model's profile can ask for nothing but images that this scanner doesn't make: then the default ones stay on.
+void ApplyKeepsACamera()
+{
+    const auto camera = [](int window, int bin) {
+        return DbProfilePlace{window, static_cast<EDBBIN>(bin)}.Find(DB_ID_CAMERAENABLE);
+    };
+    for (int window = 0; window < DbProfileWindows(); ++window)
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
+            if (CDbDatum* const datum = camera(window, bin); datum && datum->GetCurrentLong() == kDbTrue)
+                return;
+    for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
+        if (CDbDatum* const datum = camera(0, bin))
+            DbStore(datum, datum->GetOwnDefaultLong());
+}
+
 // A file that lasts as long as this does.
 struct ApplyTemporary {
     char path[512] = "";
@@ -155,6 +170,7 @@ EOSSTS CDbProfileItem::ApplyValues(COsXml& xml)
     }
     if (unsupportedresponse)
         HandleUnsupportedAdfTimeoutResponse();
+    ApplyKeepsACamera();
     return OS_STS_SUCCESS;
 }
 

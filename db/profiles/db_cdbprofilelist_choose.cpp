@@ -14,7 +14,9 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
         OsLogSerious("SetCurrent failed...");
         return status;
     }
-    return FixApplied();
+    FixApplied();
+    m_database->NotifyResetProfiles();  // what had to follow is no change of the user's
+    return OS_STS_SUCCESS;
 }
 
 EOSSTS CDbProfileListImpl::FixApplied()

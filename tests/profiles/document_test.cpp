@@ -71,6 +71,19 @@ TEST_F(ProfileFiles, ValuesThatTheScannerLacksKeepTheirDefault)
     EXPECT_FALSE(Database()->TestDbState(DB_STATE_PROFILE));
 }
 
+// Saved for the rear side, which the next scanner lacks: it then scans what it would by itself.
+TEST_F(ProfileFiles, ProfileOfAnotherModelLeavesACameraOn)
+{
+    Restart("everything");
+    Set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+    Set(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_BOTHSIDE);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    Restart("flatbed");
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_TRUE(Database()->GetCameraEnable(DB_BIN_COLOR_FRONT));
+    EXPECT_FALSE(Database()->ProfileIsModified()) << "by what had to follow";
+}
+
 // An application hands in files of its own.
 TEST_F(ProfileFiles, PartialDocumentChangesOnlyWhatItHolds)
 {

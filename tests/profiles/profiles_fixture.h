@@ -21,10 +21,10 @@ protected:
     }
 
     // Another session: what isn't in a file is gone.
-    void Restart()
+    void Restart(const std::string& scanner = "feeder")
     {
         m_database.reset();
-        m_database.emplace();
+        m_database.emplace(scanner);
     }
     CDatabase* Database() { return m_database->Get(); }
 
