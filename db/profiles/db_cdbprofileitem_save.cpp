@@ -78,7 +78,7 @@ void CDbProfileItem::KeepGraphic()
     }
     const std::string copy =
         DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER, DbFileName(m_graphicfilename));
-    if (COsFile::Copy(m_graphicfilename, copy.c_str()) == OS_STS_SUCCESS)
+    if (DbCopyFile(m_graphicfilename, copy.c_str()) == OS_STS_SUCCESS)
         return SetGraphicFilename(copy.c_str());
     OsLogError("failed to copy graphic...");
     OsLogError("src: %s", m_graphicfilename);
@@ -92,6 +92,9 @@ EOSSTS CDbProfileItem::Rename(const char* name, const char* graphicfilename, con
         OsLogSerious("a_szNewName is null...");
         return OS_STS_FAIL;
     }
+    const std::string formername = m_name;
+    const std::string formergraphic = m_graphicfilename;
+    const std::vector<DbProfileName> formernames = m_names;
     const bool changed = strcmp(GetLocaleText(nullptr), name) != 0;
     SetName(name);
     if (graphicfilename)
@@ -99,8 +102,13 @@ EOSSTS CDbProfileItem::Rename(const char* name, const char* graphicfilename, con
     if (installed)
         FixLocale(installed, changed);
     const EOSSTS status = Save(nullptr);
-    if (status != OS_STS_SUCCESS)
+    if (status != OS_STS_SUCCESS) {
         OsLogSerious("Save failed...");
+        // Its file still has them.
+        SetName(formername.c_str());
+        SetGraphicFilename(formergraphic.c_str());
+        m_names = formernames;
+    }
     return status;
 }
 

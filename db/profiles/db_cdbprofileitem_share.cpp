@@ -33,10 +33,12 @@ EOSSTS CDbProfileItem::SaveShare()
     if (strcasecmp(file.c_str(), legacy.c_str()) == 0)
         legacy.clear();
     if (atdefaults) {
-        for (const std::string& path : {file, legacy})
-            if (!path.empty() && COsFile::Exists(path.c_str()))
-                COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
-        return OS_STS_SUCCESS;
+        if (!legacy.empty() && COsFile::Exists(legacy.c_str()))
+            COsFile::Delete(legacy.c_str(), OS_FILETYPE_FILE);
+        if (!COsFile::Exists(file.c_str()) || COsFile::Delete(file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS)
+            return OS_STS_SUCCESS;
+        OsLogError("OsFileDelete failed...<%s>", file.c_str());  // the old values would be back in the next session
+        return OS_STS_FAIL;
     }
 
     COsXmlTask document(nullptr, kDbProfileBytes);

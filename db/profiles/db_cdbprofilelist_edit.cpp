@@ -417,6 +417,7 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
     }
     if (!m_items[0])
         return OS_STS_FAIL;
+    bool deleted = true;
     for (unsigned slot = 0; slot < kSlots;) {
         CDbProfileItem* const item = m_items[slot];
         const unsigned keeper = item ? Find([&](const CDbProfileItem& other) {
@@ -425,7 +426,7 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
         if (!item || item->IsProfileReadonly() || !item->IsProfileInstalled() || keeper < kSlots) {
             ++slot;
         } else if (item->IsProfileUser()) {
-            RemoveSlot(slot);
+            deleted = RemoveSlot(slot) && deleted;
         } else {
             if (!item->IsProfileFiltered())
                 item->SetProfileHidden(false);
@@ -440,8 +441,10 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
         COsFile::ReadFile(share.c_str(), &text, true);
         const OsPtr<char> owner(text);
         if (!text || !strstr(text, "<readonly>true</readonly>")) {
-            if (COsFile::Exists(share.c_str()) && COsFile::Delete(share.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS)
+            if (COsFile::Exists(share.c_str()) && COsFile::Delete(share.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
                 OsLogError("OsFileDelete failed...<%s>", share.c_str());
+                deleted = false;
+            }
             if (m_items[0]->LoadShare(true) != OS_STS_SUCCESS) {
                 OsLogSerious("LoadShare failed...");
                 return OS_STS_FAIL;
@@ -454,7 +457,7 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
         return status;
     MakeCurrentNonHidden();
     m_folderchanged = true;
-    return OS_STS_SUCCESS;
+    return deleted ? OS_STS_SUCCESS : OS_STS_FAIL;
 }
 
 const char* CDbProfileListImpl::ReportDataFile(const char* group)

@@ -151,18 +151,30 @@ void DbAddPlain(COsXmlTask& task, const char* name, const char* text)
         task.AddArgument(name, text);
 }
 
-EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
+// Lets write make a file beside the one that it then takes the place of.
+template <class Write>
+static EOSSTS ReplaceFile(const char* filename, Write write)
 {
     char temporary[512] = "";
     const std::string folder(filename, DbFileName(filename));
     if (COsFile::GetTempName(folder.c_str(), temporary, "saving", sizeof temporary) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    const bool saved =
-        COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size()) == OS_STS_SUCCESS &&
-        COsFile::Move(temporary, filename) == OS_STS_SUCCESS;
+    const bool saved = write(temporary) == OS_STS_SUCCESS && COsFile::Move(temporary, filename) == OS_STS_SUCCESS;
     if (!saved && COsFile::Exists(temporary))
         COsFile::Delete(temporary, OS_FILETYPE_FILE);
     return saved ? OS_STS_SUCCESS : OS_STS_FAIL;
+}
+
+EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
+{
+    return ReplaceFile(filename, [&](const char* temporary) {
+        return COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size());
+    });
+}
+
+EOSSTS DbCopyFile(const char* source, const char* filename)
+{
+    return ReplaceFile(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
 }
 
 void DbStore(CDbDatum* datum, int value)

@@ -93,8 +93,9 @@ struct DbProfilePlace {
 void DbAddCdata(COsXmlTask& task, const char* name, const char* text);
 void DbAddPlain(COsXmlTask& task, const char* name, const char* text);
 
-// Saves a document with its terminating zero byte. The file that stands there is replaced only by a complete one.
+// Save a document with its terminating zero byte, and copy a file. What stands there is replaced only by a complete one.
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);
+EOSSTS DbCopyFile(const char* source, const char* filename);
 
 // Puts a value straight into a setting, as its current and its profile's value. The rules run when all are in.
 void DbStore(CDbDatum* datum, int value);

@@ -162,15 +162,32 @@ TEST_F(Profiles, KeepsAPictureOfItsOwn)
     EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find(kept), std::string::npos);
 }
 
+// A disk of 64 KiB for the folder of profiles.
+class SmallDisk {
+public:
+    explicit SmallDisk(const std::string& folder)
+        : m_folder(folder), m_mounted(mount("none", folder.c_str(), "tmpfs", 0, "size=64k") == 0)
+    {
+    }
+    ~SmallDisk()
+    {
+        if (m_mounted)
+            umount2(m_folder.c_str(), MNT_DETACH);
+    }
+    explicit operator bool() const { return m_mounted; }
+    bool Protect() const { return mount("none", m_folder.c_str(), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr) == 0; }
+
+private:
+    const std::string m_folder;
+    const bool m_mounted;
+};
+
 // A profile is written beside the old one, which stays whole when the disk is full.
 TEST_F(Profiles, FullDiskLeavesTheOldProfile)
 {
-    if (mount("none", Folder().c_str(), "tmpfs", 0, "size=64k") != 0)
+    const SmallDisk disk(Folder());
+    if (!disk)
         GTEST_SKIP() << "needs the right to mount a file system";
-    struct Unmount {
-        std::string folder;
-        ~Unmount() { umount2(folder.c_str(), MNT_DETACH); }
-    } const unmount{Folder()};
 
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
     ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
@@ -178,6 +195,8 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
     ASSERT_EQ(files.size(), 1U);
     const std::string saved = OsTestInstallation::Read(Folder(*files.begin()));
     std::ofstream(Folder("filler")) << std::string(65536, 'x');
+    EXPECT_NE(Database()->ProfileRename("C", nullptr), 0);
+    EXPECT_TRUE(Shown().count("A*"));
 
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 9);
     EXPECT_NE(Database()->ProfileCreate("", nullptr), 0);
@@ -190,6 +209,23 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
     Restart();
     ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+}
+
+// What comes back in the next session must not look done.
+TEST_F(Profiles, ProtectedFolderIsNoSuccess)
+{
+    const SmallDisk disk(Folder());
+    if (!disk)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    const int usual = Get(DB_ID_TRANSPORTTIMEOUT);
+    Set(DB_ID_ADFTIMEOUTENABLED, kDbTrue);
+    Set(DB_ID_TRANSPORTTIMEOUT, 100);
+    ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    ASSERT_TRUE(disk.Protect());
+    EXPECT_NE(Database()->ProfileRestoreInstalledProfiles(true), 0);
+    Set(DB_ID_TRANSPORTTIMEOUT, usual);
+    Set(DB_ID_ADFTIMEOUTENABLED, kDbFalse);
+    EXPECT_NE(Database()->ProfileCreate(nullptr, nullptr), 0);
 }
 
 }  // namespace
