@@ -2,6 +2,8 @@
 // Creating, saving, renaming and deleting profiles. The installed ones and the default profile are never written: who
 // changes one gets a copy of his own with the same id, which stands in for it.
 
+#include <unistd.h>
+
 #include <cstring>
 
 #include "db/core/db_cdbstamps.h"
@@ -36,6 +38,15 @@ bool IsHiddenCopy(const CDbProfileItem& item)
 bool IsMissing(const char* filename)
 {
     return filename && filename[0] && !COsFile::Exists(filename);
+}
+
+// A file that can't be read as a profile is in nobody's list. It keeps its content, but not the name that a copy of an
+// installed profile needs.
+bool SetDamagedAside(const std::string& filename, CDatabase* database)
+{
+    CDbProfileItem existing(OS_CFGPATHMODE_USER, filename.c_str(), nullptr, database, nullptr);
+    return access(filename.c_str(), R_OK) == 0 && existing.Load(false, true, false, false, false) != OS_STS_SUCCESS &&
+           COsFile::Move(filename.c_str(), (filename + ".damaged").c_str()) == OS_STS_SUCCESS;
 }
 
 }  // namespace
@@ -168,7 +179,7 @@ EOSSTS CDbProfileListImpl::CreateFile(const char* name, const char* graphicfilen
             return OS_STS_FAIL;
         }
         filename = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, (id + ".profile").c_str());
-        if (!COsFile::Exists(filename.c_str()))
+        if (!COsFile::Exists(filename.c_str()) || SetDamagedAside(filename, m_database))
             break;
         if (attempt == kAttempts) {
             OsLogSerious("File already exists...%u <%s> <%s>", slot, name, filename.c_str());

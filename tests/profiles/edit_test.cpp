@@ -93,6 +93,20 @@ TEST_F(Profiles, InstalledProfileIsReplacedByACopy)
     EXPECT_TRUE(Files().empty());
 }
 
+// Left by a driver that emptied the file before it met the full disk.
+TEST_F(Profiles, DamagedCopyDoesntKeepAnInstalledProfileFromBeingSaved)
+{
+    OsTestInstallation::Write(Folder("20260101080000002.profile"), "<profile>\n<header><id>Col");
+    Restart();
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    EXPECT_EQ(Files(), (Names{"20260101080000002.profile", "20260101080000002.profile.damaged"}));
+    Restart();
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+}
+
 TEST_F(Profiles, DeletedInstalledProfilesStayAwayUntilTheyAreRestored)
 {
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
