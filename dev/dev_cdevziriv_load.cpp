@@ -21,11 +21,12 @@
 namespace {
 
 constexpr int kLoadLongMs = 600000;     // while somebody debugs, or a drvlet program is slow to come up
-constexpr int kLoadHelperMs = 5000;
 constexpr int kLoadConnectMs = 10000;
 constexpr int kLoadAttempts = 3;
 constexpr int kLoadPauseMs = 1000;
-constexpr int kLoadStopMs = 1000;
+constexpr int kLoadStopMs = 1000;       // twice: the process is held still first, then killed
+// For all attempts. A thread that is cancelled meanwhile would leave its process behind.
+constexpr int kLoadHelperMs = kLoadAttempts * (kLoadConnectMs + 2 * kLoadStopMs + kLoadPauseMs);
 constexpr int kLoadArgumentSize = 65536;
 
 const char* LoadConfigText(CDatabase* database, const char* key)
