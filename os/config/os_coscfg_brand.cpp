@@ -270,9 +270,9 @@ char* COsCfg::BuildDrvletIdentity(const char* identity, const char* modeldirecto
     const std::string debug = std::to_string(g_poslog ? g_poslog->GetDebugLevel() : 0);
     const auto text = [](const char* value) { return value ? value : ""; };
     const auto flag = [](bool value) { return value ? "true" : "false"; };
-    // A new document has the elements in this order; a given one gets what is missing at its front or end.
-    // A port, or a pair of one to write and one to read.
+    // Instead of one port there may be one to write and one to read.
     const bool pair = BrandHas(portwrite) && (!isnew || (BrandHas(portread) && !BrandHas(port)));
+    // A new document has the elements in this order; a given one gets what is missing at its front or end.
     const struct {
         const char* key;
         std::string value;

@@ -702,6 +702,7 @@ const char* COsCfg::GetZorProfilesDir()
     return chosen ? chosen : "";
 }
 
+// This platform has only one kind of profiles folder, so both are the same.
 bool COsCfg::AreProfilesShared()
 {
     char first[kPathSize];

@@ -117,12 +117,12 @@ EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
     constexpr mode_t read = S_IRUSR | S_IRGRP, write = S_IWUSR | S_IWGRP, execute = S_IXUSR | S_IXGRP;
     const mode_t old = info.st_mode & 07777;
     mode_t mode = old;
-    switch (static_cast<int>(access)) {
-    case 1: mode = (old | read) & ~write; break;
-    case 2: mode = (old | write) & ~read; break;
-    case 3: mode = old | read | write; break;
-    case 4: mode = old | execute; break;
-    default: OsLogSerious("unrecognized a_eosfileaccess...%d", static_cast<int>(access)); return OS_STS_FAIL;
+    switch (access) {
+    case OS_FILEACCESS_READ: mode = (old | read) & ~write; break;
+    case OS_FILEACCESS_WRITE: mode = (old | write) & ~read; break;
+    case OS_FILEACCESS_READWRITE: mode = old | read | write; break;
+    case OS_FILEACCESS_EXECUTE: mode = old | execute; break;
+    default: OsLogSerious("unrecognized a_eosfileaccess...%d", access); return OS_STS_FAIL;
     }
     if (mode != old && chmod(path, mode) != 0) {
         OsLogDebug("chmod failed...<%s>", path);

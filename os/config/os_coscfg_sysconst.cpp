@@ -93,15 +93,6 @@ const ConstTable& ConstGet(bool reload)
     return table;
 }
 
-// What a library of the suite says about its model's devices; empty when it says nothing.
-std::string ConstReadDeviceConfig(const std::string& library)
-{
-    COsResource resource;
-    if (resource.Open(library.c_str(), "DEVICECONFIG") != OS_STS_SUCCESS || !resource.GetPointer())
-        return {};
-    return {static_cast<const char*>(resource.GetPointer()), resource.GetSize()};
-}
-
 bool ConstExists(const std::string& path)
 {
     return COsFile::Exists(path.c_str());
@@ -111,7 +102,11 @@ bool ConstExists(const std::string& path)
 
 std::string OsCfgReadDeviceConfig(const std::string& library)
 {
-    return ConstExists(library) ? ConstReadDeviceConfig(library) : std::string();
+    COsResource resource;
+    if (!ConstExists(library) || resource.Open(library.c_str(), "DEVICECONFIG") != OS_STS_SUCCESS ||
+        !resource.GetPointer())
+        return {};
+    return {static_cast<const char*>(resource.GetPointer()), resource.GetSize()};
 }
 
 std::vector<std::string> OsCfgListFolder(const std::string& folder)

@@ -1,6 +1,6 @@
 #pragma once
-// Small pieces that the files of the configuration share: reading a short file or a program's output without a shell,
-// and values that are worked out once per process.
+// Small pieces that the configuration and its neighbours share: reading a short file or a program's output without a
+// shell, comparing and cutting texts, and values that are worked out once per process.
 
 #include <sched.h>
 #include <sys/types.h>

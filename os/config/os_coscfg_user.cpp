@@ -215,6 +215,23 @@ std::mutex UserChildSignal::s_mutex;
 int UserChildSignal::s_running;
 struct sigaction UserChildSignal::s_former;
 
+// What the command answered, -1 when it didn't run to its end. Takes the result of system(), and its errno.
+int UserCommandResult(int status, const char* shown)
+{
+    if (status == -1) {
+        OsLogError("error creating process %d%s", errno, shown);
+        return -1;
+    }
+    if (status & 0x7f) {
+        OsLogError("error executing command %d%s", status, shown);
+        return -1;
+    }
+    const int result = status >> 8 & 0xff;
+    if (result != 0)
+        OsLogDebug("return from command %d%s", result, shown);
+    return result;
+}
+
 }  // namespace
 
 const char* COsCfg::GetUsername(char** administrator)
@@ -316,23 +333,13 @@ int COsCfg::System(const char* command)
         return -1;
     COsString::SStrTrim(trimmed.get(), strlen(command) + 1, command);
 
+    const std::string shown = " <" + std::string(trimmed.get()) + ">";
     int status;
     {
         const UserChildSignal childsignal;
         status = system(trimmed.get());
     }
-    if (status == -1) {
-        OsLogError("error creating process %d <%s>", errno, trimmed.get());
-        return -1;
-    }
-    if (status & 0x7f) {
-        OsLogError("error executing command %d <%s>", status, trimmed.get());
-        return -1;
-    }
-    const int result = status >> 8 & 0xff;
-    if (result != 0)
-        OsLogDebug("return from command %d <%s>", result, trimmed.get());
-    return result;
+    return UserCommandResult(status, shown.c_str());
 }
 
 // The form for another system's command interpreter, which callers of this entry rely on.
@@ -352,17 +359,5 @@ int COsCfg::System(const wchar_t* command)
     COsLocale::CopyUtf8FromUnicode(wrapped.get() + start, size - start, trimmed.get());
     COsString::SStrCat(wrapped.get(), size, "\"");
 
-    const int status = system(wrapped.get());
-    if (status == -1) {
-        OsLogError("error creating process %d", errno);
-        return -1;
-    }
-    if (status & 0x7f) {
-        OsLogError("error executing command %d", status);
-        return -1;
-    }
-    const int result = status >> 8 & 0xff;
-    if (result != 0)
-        OsLogDebug("return from command %d", result);
-    return result;
+    return UserCommandResult(system(wrapped.get()), "");
 }

@@ -110,6 +110,17 @@ bool SharedMapView(OsMemInfo& info)
     return true;
 }
 
+// Names the caller, if it is known.
+bool SharedIsNull(const void* a_pvMem, const char* a_szFile, int a_iLine)
+{
+    if (a_pvMem)
+        return false;
+    OsLogSerious("mem>>> a_pvMem is NULL...");
+    if (a_szFile)
+        OsMemLogCaller(OS_LOG_ERROR, "mem>>> Error occurred here...");
+    return true;
+}
+
 bool SharedIsBelowRoot(const char* path)
 {
     const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
@@ -148,6 +159,21 @@ struct SharedRequest {
     EOSSHAREDLOCK lock;
     int flags;
 };
+
+// What the table remembers of a request.
+int SharedInfoFlags(const SharedRequest& request)
+{
+    int flags = 0;
+    if (request.kind == OS_SHAREDALLOC_OPEN && request.flags & OS_SHAREDFLAG_READONLY)
+        flags |= OS_MEMINFO_READONLY;
+    if (request.flags & OS_SHAREDFLAG_PRIVATE)
+        flags |= OS_MEMINFO_PRIVATE;
+    if (request.kind == OS_SHAREDALLOC_TEMPORARY || request.kind == OS_SHAREDALLOC_PAGEFILE)
+        flags |= OS_MEMINFO_TEMPORARY;
+    if (request.flags & OS_SHAREDFLAG_CUTONFREE)
+        flags |= OS_MEMINFO_CUT;
+    return flags;
+}
 
 // Opens, sizes, locks and maps the file. On failure the record's file may still be open.
 EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
@@ -268,14 +294,7 @@ void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath,
     OsMemInfo info;
     info.type = OS_MEMTYPE_MEMORYMAP;
     info.offset = a_u64Offset;
-    if (open && a_iFlags & OS_SHAREDFLAG_READONLY)
-        info.flags |= OS_MEMINFO_READONLY;
-    if (a_iFlags & OS_SHAREDFLAG_PRIVATE)
-        info.flags |= OS_MEMINFO_PRIVATE;
-    if (a_eossharedalloc == OS_SHAREDALLOC_TEMPORARY || a_eossharedalloc == OS_SHAREDALLOC_PAGEFILE)
-        info.flags |= OS_MEMINFO_TEMPORARY;
-    if (a_iFlags & OS_SHAREDFLAG_CUTONFREE)
-        info.flags |= OS_MEMINFO_CUT;
+    info.flags = SharedInfoFlags(request);
 
     EOSSTS status = OS_STS_FAIL;
     if (a_szPath && strlen(a_szPath) < COsMemImpl::kName)
@@ -405,11 +424,8 @@ EOSSTS COsMem::SharedLock(const void* a_pvMem, const char* a_szFile, int a_iLine
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
-    if (!a_pvMem) {
-        OsLogSerious("mem>>> a_pvMem is NULL...");
-        OsMemLogCaller(OS_LOG_ERROR, "mem>>> Error occurred here...");
+    if (SharedIsNull(a_pvMem, a_szFile, a_iLine))
         return OS_STS_FAIL;
-    }
     OsMemInfo info;
     if (!FindShared(a_pvMem, info, a_szFile, a_iLine))
         return OS_STS_UNLOCKED;
@@ -425,11 +441,8 @@ EOSSTS COsMem::SharedUnlock(const void* a_pvMem, const char* a_szFile, int a_iLi
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
-    if (!a_pvMem) {
-        OsLogSerious("mem>>> a_pvMem is NULL...");
-        OsMemLogCaller(OS_LOG_ERROR, "mem>>> Error occurred here...");
+    if (SharedIsNull(a_pvMem, a_szFile, a_iLine))
         return OS_STS_FAIL;
-    }
     OsMemInfo info;
     if (FindShared(a_pvMem, info, a_szFile, a_iLine) && info.flags & OS_MEMINFO_LOCKED) {
         SharedLockFile(info.file, F_UNLCK);
@@ -442,11 +455,8 @@ EOSSTS COsMem::SharedTestLock(const void* a_pvMem, const char* a_szFile, int a_i
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
-    if (!a_pvMem) {
-        OsLogSerious("mem>>> a_pvMem is NULL...");
-        OsMemLogCaller(OS_LOG_ERROR, "mem>>> Error occurred here...");
+    if (SharedIsNull(a_pvMem, a_szFile, a_iLine))
         return OS_STS_FAIL;
-    }
     OsMemInfo info;
     return FindShared(a_pvMem, info, a_szFile, a_iLine) && info.flags & OS_MEMINFO_LOCKED ? OS_STS_LOCKED
                                                                                           : OS_STS_UNLOCKED;
@@ -458,10 +468,8 @@ EOSSTS COsMem::SharedFlush(const void* a_pvMem)
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
-    if (!a_pvMem) {
-        OsLogSerious("mem>>> a_pvMem is NULL...");
+    if (SharedIsNull(a_pvMem, nullptr, 0))
         return OS_STS_FAIL;
-    }
     OsMemInfo info;
     if (FindShared(a_pvMem, info, nullptr, 0) &&
         !(info.flags & (OS_MEMINFO_READONLY | OS_MEMINFO_PRIVATE | OS_MEMINFO_TEMPORARY)))
@@ -473,10 +481,8 @@ EOSSTS COsMem::SharedSync(const void* a_pvMem)
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(OS_STS_FAIL);
-    if (!a_pvMem) {
-        OsLogSerious("mem>>> a_pvMem is NULL...");
+    if (SharedIsNull(a_pvMem, nullptr, 0))
         return OS_STS_FAIL;
-    }
     OsMemInfo info;
     if (!FindShared(a_pvMem, info, nullptr, 0))
         return OS_STS_SUCCESS;
