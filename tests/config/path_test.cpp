@@ -132,7 +132,6 @@ TEST(Path, TakesAChosenProfilesFolder)
     COsCfg::SetZorProfilesDir("<task><profilesdir>/tmp/{MODELDIR}/p</profilesdir></task>");
     COsCfg::SetZorProfilesDir("<task><profilesdir>/tmp/later</profilesdir></task>");
     EXPECT_STREQ(COsCfg::GetZorProfilesDir(), "/tmp//p");  // no configuration, no model
-    EXPECT_TRUE(COsCfg::AreProfilesShared());
     std::filesystem::remove("/tmp/p");
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -130,10 +131,12 @@ TEST_F(Memory, ThreadsAllocateAtOnce)
 {
     std::vector<std::thread> threads;
     for (int number = 0; number < 4; ++number)
-        threads.emplace_back([] {
-            for (int at = 0; at < 2000; ++at) {
-                void* const blocks[3] = {Allocate(20), Allocate(200), ThreadBuffer("busy", static_cast<size_t>(at + 1))};
-                memset(blocks[2], 1, static_cast<size_t>(at + 1));
+        threads.emplace_back([number] {
+            for (size_t at = 0; at < 2000; ++at) {
+                void* const blocks[] = {Allocate(20), Allocate(200)};
+                char* const mine = static_cast<char*>(ThreadBuffer("busy", at + 1));
+                ASSERT_EQ(at, static_cast<size_t>(std::count(mine, mine + at, 'a' + number))) << "another's, or not kept";
+                mine[at] = static_cast<char>('a' + number);
                 OsFree(blocks[0]);
                 OsFree(blocks[1]);
             }
