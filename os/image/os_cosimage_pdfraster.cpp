@@ -243,6 +243,23 @@ const uint8_t* COsImageImpl::GetPdfrasterStrip(OsImageView& data, OsPtr<uint8_t>
     return copy.get();
 }
 
+// The one page, and the end of the file.
+void COsImageImpl::WritePdfrasterPage(void* encoder, int32_t format, int32_t compression, const uint8_t* strip,
+                                      size_t length, const std::string& xmp)
+{
+    const OsPdfrasterFunctions& library = m_pdfraster;
+    library.pdfr_encoder_set_resolution(encoder, m_image.resolution, m_image.resolution);
+    library.pdfr_encoder_set_pixelformat(encoder, format);
+    library.pdfr_encoder_set_compression(encoder, compression);
+    library.pdfr_encoder_start_page(encoder, static_cast<int32_t>(m_image.width));
+    library.pdfr_encoder_write_strip(encoder, static_cast<int32_t>(m_image.height), strip, length);
+    if (!xmp.empty())
+        library.pdfr_encoder_write_page_xmp(encoder, xmp.c_str());
+    library.pdfr_encoder_end_page(encoder);
+    library.pdfr_encoder_end_document(encoder);
+    library.pdfr_encoder_destroy(encoder);
+}
+
 EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset,
                                      const char* pfxfile, const char* pfxpassword, const char* encryptionprofile,
                                      bool sign)
@@ -288,27 +305,17 @@ EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& targ
                                          OS_PDFRASTER_COMPRESSION_JPEG};
     const int32_t format = kFormats[m_eosimageformat];
     const int32_t compression = kCompressions[m_eosimagecompression];
-    const OsPdfrasterFunctions& library = m_pdfraster;
     try {
         m_pdfrasterservices = {malloc, free, nullptr, OutputWriterLaunchpad, this, memset, nullptr};
-        m_pdfrasterservices.pool = library.pd_alloc_new_pool(&m_pdfrasterservices);
+        m_pdfrasterservices.pool = m_pdfraster.pd_alloc_new_pool(&m_pdfrasterservices);
         void* const encoder = MakePdfrasterEncoder(pfxfile, pfxpassword, sign);
         if (!encoder) {
             m_pdfrasteroutput.reset();
             return OS_STS_FAIL;
         }
         if (encrypt)
-            protection.Apply(library, encoder);
-        library.pdfr_encoder_set_resolution(encoder, m_image.resolution, m_image.resolution);
-        library.pdfr_encoder_set_pixelformat(encoder, format);
-        library.pdfr_encoder_set_compression(encoder, compression);
-        library.pdfr_encoder_start_page(encoder, static_cast<int32_t>(m_image.width));
-        library.pdfr_encoder_write_strip(encoder, static_cast<int32_t>(m_image.height), strip, length);
-        if (described)
-            library.pdfr_encoder_write_page_xmp(encoder, xmp.c_str());
-        library.pdfr_encoder_end_page(encoder);
-        library.pdfr_encoder_end_document(encoder);
-        library.pdfr_encoder_destroy(encoder);
+            protection.Apply(m_pdfraster, encoder);
+        WritePdfrasterPage(encoder, format, compression, strip, length, xmp);
     } catch (abi::__forced_unwind&) {
         throw;
     } catch (...) {

@@ -101,6 +101,8 @@ private:
     EOSSTS CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset, const char* pfxfile,
                            const char* pfxpassword, const char* encryptionprofile, bool sign);
     void* MakePdfrasterEncoder(const char* pfxfile, const char* pfxpassword, bool sign);
+    void WritePdfrasterPage(void* encoder, int32_t format, int32_t compression, const uint8_t* strip, size_t length,
+                            const std::string& xmp);
     const uint8_t* GetPdfrasterStrip(OsImageView& data, OsPtr<uint8_t>& copy, size_t& length);
     static uint32_t OutputWriterLaunchpad(const void* data, uint32_t offset, uint32_t length, void* context);
     uint32_t OutputWriter(const void* data, uint32_t offset, uint32_t length);
