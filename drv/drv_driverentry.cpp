@@ -4,8 +4,10 @@
 
 #include <cxxabi.h>
 
+#include <map>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "drv/drv_cdriver.h"
@@ -30,16 +32,21 @@ bool HasCommand(const char* task, const std::string& name)
            COsXml::CheckForCommand(task, ("<" + name + "/>").c_str(), kWindow);
 }
 
-// Asks the session beside a running command. The answer is a copy, because another thread may close the session before it
-// is read.
+// A copy that stands until the calling thread's next one: while it is read, another thread may get its own reply, or close
+// the session.
+const char* KeepReply(const char* reply)
+{
+    static std::mutex s_drvRepliesLock;
+    static std::map<std::thread::id, std::string> s_drvReplies;
+    const std::lock_guard<std::mutex> lock(s_drvRepliesLock);
+    return (s_drvReplies[std::this_thread::get_id()] = reply).c_str();
+}
+
+// Asks the session beside a running command.
 const char* AskBeside(const char* (CDriver::*question)(const char*), const char* task)
 {
-    static std::string s_drvAnswer;
     const std::lock_guard<std::mutex> lock(s_drvEventLock);
-    if (!s_drvSession)
-        return COsXmlTask::ReportStatusFail();
-    s_drvAnswer = (s_drvSession->*question)(task);
-    return s_drvAnswer.c_str();
+    return s_drvSession ? KeepReply((s_drvSession->*question)(task)) : COsXmlTask::ReportStatusFail();
 }
 
 CDriver* SetSession(CDriver* session)
@@ -118,10 +125,10 @@ const char* Enter(const char* task)
         command.lock();
     }
     if (HasCommand(task, "interfaceopen"))
-        return Open(task);
+        return KeepReply(Open(task));
     if (HasCommand(task, "interfaceclose"))
         return Close();
-    return s_drvSession ? s_drvSession->Process(task) : COsXmlTask::ReportStatusFail();
+    return s_drvSession ? KeepReply(s_drvSession->Process(task)) : COsXmlTask::ReportStatusFail();
 }
 
 }  // namespace

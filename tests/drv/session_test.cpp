@@ -234,8 +234,21 @@ TEST_F(Session, GoesOnWithTheFlatbedAfterAnEmptyFeeder)
     }
 }
 
-// A front end asks for events, stops scans and reads settings from threads of its own; replies of commands stand until the
-// next command, so only one thread reads them.
+// Whoever stops a scan from another thread writes no reply over the one that is being read, nor takes it away.
+TEST_F(Session, LeavesEachThreadItsReply)
+{
+    Open();
+    const char* const reply = DriverEntry("<task id='1' reply='0'><get><id>imageformat</id></get></task>");
+    const std::string asgiven = reply;
+    EXPECT_EQ(Element(asgiven, "valuecurrent"), "rgb_24");
+    std::thread([] {
+        EXPECT_EQ(Status("<scanend></scanend>"), "invalidstate");
+        EXPECT_EQ(Status("<interfaceclose></interfaceclose>"), "success");
+    }).join();
+    EXPECT_EQ(reply, asgiven);
+}
+
+// A front end asks for events and stops scans from threads of its own.
 TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
 {
     Open();
