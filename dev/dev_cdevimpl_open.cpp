@@ -273,7 +273,7 @@ void CDevImpl::InterfaceClose()
         m_pod->diagnostic.nesting = 1;
     DiagnosticEnd();
     for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed})
-        if (CDevZiriv* const host = UseZiriv(DEV_ZIRIV_ACTIVE, firmware))
+        if (CDevZiriv* const host = m_pod->zirivactive[firmware])
             host->Unload();
     if (m_pod->devdevice)
         m_pod->devdevice->Unload(kDevBothModules, m_pod->devdata);

@@ -178,8 +178,8 @@ EDEVSTS CDevImpl::ImageEnd(const char* text, bool internal)
     const int producer = GetCacheFromFilename(filename.c_str());
     if (producer == 1)
         m_pod->devdevice->ImageEnd(firmware, filename.c_str());
-    else if (CDevZiriv* const ziriv = UseZiriv(producer == 2 ? DEV_ZIRIV_PROCESSING : DEV_ZIRIV_DRVLET, firmware))
-        ziriv->ImageEnd(filename.c_str());
+    else if (CDevZiriv* const ziriv = producer == 2 ? m_pod->ziriv[firmware] : m_pod->zirivdrvlet[firmware])
+        ziriv->ImageEnd(filename.c_str());  // who made it, whatever role that has in this scan
     return DEV_STS_SUCCESS;
 }
 

@@ -93,6 +93,9 @@ EDEVSTS CDevImpl::SetAttributes(bool settingsonly, bool flatbed)
     const EDBID_FIRMWARE slot =
         flatbed || database->NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
 
+    // The scanner decides anew whether image processing is left out.
+    if (CDevZiriv* const active = m_pod->zirivactive[slot])
+        active->ResetSkipImageProcessingZiriv();
     // Whatever happened before, both partners hear the end of the set-up.
     CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, slot);  // null for a flatbed that the feeder's module drives
     if (ziriv)

@@ -6,11 +6,24 @@
 #include "dev/dp_reports.h"
 #include "os/core/os_habits.h"
 
-// The whole report goes to the image processing when the scan begins.
+static constexpr char kSetupEndSkip[] = "skipimageprocessing";
+
+static EDBCONFIGTARGET SetupEndTarget(CDatabase* database)
+{
+    const int firmware = database->GetCurrentLongFromId(DB_ID_FIRMWARE);
+    return firmware == DB_ID_FIRMWARE_ENUM_ADF       ? DB_CONFIGTARGET_ADF
+           : firmware == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED
+                                                     : DB_CONFIGTARGET_MODEL;
+}
+
+// The whole report goes to the image processing when the scan begins. What it says holds for this set-up alone.
 EOSSTS CReportSetupEnd::EnterReportsetupend(OsXmlCallback* element)
 {
     CDatabase* const database = DpDatabase(element);
-    if (!database || database->SetData(element->szContent, false) == DB_STS_SUCCESS)
+    if (!database)
+        return OS_STS_SUCCESS;
+    database->ConfigDelete(kSetupEndSkip, SetupEndTarget(database));
+    if (database->SetData(element->szContent, false) == DB_STS_SUCCESS)
         return OS_STS_SUCCESS;
     OsLogError("Fail to set the <reportsetupend>");
     return OS_STS_FAIL;
@@ -19,11 +32,7 @@ EOSSTS CReportSetupEnd::EnterReportsetupend(OsXmlCallback* element)
 EOSSTS CReportSetupEnd::EnterReportsetupendSkipimageprocessing(OsXmlCallback* element)
 {
     CDatabase* const database = DpDatabase(element);
-    if (!database || strcasecmp(element->szContent, "true") != 0)
-        return OS_STS_SUCCESS;
-    const int firmware = database->GetCurrentLongFromId(DB_ID_FIRMWARE);
-    database->ConfigAdd("skipimageprocessing", firmware == DB_ID_FIRMWARE_ENUM_ADF       ? DB_CONFIGTARGET_ADF
-                                               : firmware == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED
-                                                                                         : DB_CONFIGTARGET_MODEL);
+    if (database && strcasecmp(element->szContent, "true") == 0)
+        database->ConfigAdd(kSetupEndSkip, SetupEndTarget(database));
     return OS_STS_SUCCESS;
 }

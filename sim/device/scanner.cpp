@@ -429,7 +429,10 @@ std::string Scanner::SetupEnd(const Element& command, std::string& reports)
 {
     if (command.Get("cancel") == "true")
         m_windows.clear();
-    reports += Tag("reportsetupend", std::string());
+    std::string fields;
+    for (const auto& [name, value] : Script::Read().setupend)
+        fields += Tag(name, value);
+    reports += Tag("reportsetupend", fields);
     return "success";
 }
 

@@ -66,6 +66,8 @@ Script Script::Read()
             ScriptStep step = sheet;
             step.fields = ReadFields(words);
             script.steps.insert(script.steps.end(), std::max(count, 0), step);
+        } else if (word == "setupend") {
+            script.setupend = ReadFields(words);
         } else if (word == "scanend") {
             script.scanend = ReadFields(words);
         } else if (word == "pause") {

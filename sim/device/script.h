@@ -13,7 +13,8 @@
 //     pause 200                 the next sheet comes after 200 ms: noimageready
 //     paperjam                  the scan ends here with this status; any status word will do
 //     disconnected              the cable is pulled out here, until the interface is opened anew
-//     scanend stampcount=8      with fields for the report at the end of a scan
+//     setupend skipimageprocessing=true  with fields for the report at the end of the set-up for a scan
+//     scanend stampcount=8      and for the one at the end of a scan
 //     after 100 button 2        a panel button, 100 ms after the driver asked for buttons
 //     after 100 disconnected    and "connected", after it asked for the connection
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
@@ -69,6 +70,7 @@ struct Script {
     std::vector<ScriptAnswer> answers;
     std::vector<ScriptPad> pads;
     int pieces = 1;
+    ScriptFields setupend;
     ScriptFields scanend;
     std::map<std::string, int> durations;  // milliseconds by command
     bool refills = false;  // there is always enough paper

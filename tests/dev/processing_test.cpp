@@ -135,6 +135,17 @@ TEST_F(Processing, KeepsWhatIsNoPageToItself)
     EXPECT_NE(Log().find("\nziriv.settoggle "), std::string::npos);
 }
 
+// The scanner may ask for scans without the library; the drvlet gets their images.
+TEST_F(Processing, LeavesTheLibraryOutWhenAsked)
+{
+    Install("ziriv quarn drvlet");
+    Begin();
+    EXPECT_EQ(RunScan("setupend skipimageprocessing=true\nsheet\n"), "front1 rear1 endofoutput");
+    ExpectImageEnds({{"", 2}, {"ziriv.", 0}, {"drvlet.", 2}});
+    EXPECT_EQ(RunScan("setupend skipimageprocessing=false\nsheet\n"), "front1 rear1 endofoutput");
+    ExpectImageEnds({{"", 4}, {"ziriv.", 2}, {"drvlet.", 4}});
+}
+
 // A flatbed accessory has image processing of its own.
 TEST_F(Processing, ServesFeederAndFlatbed)
 {
