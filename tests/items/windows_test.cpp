@@ -9,6 +9,8 @@ TEST(WindowRules, FollowThePaper)
     OsTestRules({
         {"a one-sided document leaves one side's cameras", "everything", {"inputdocument=onesidedfront"},
          {"frontcolor.windowenabled=true", "rearcolor.windowenabled=false"}},
+        {"a folded sleeve gives the same kind of image of both halves", "everything",
+         {"frontcolor.imageformat=gray_8", "sleevedocument=folded"}, {"rearcolor.imageformat=gray_8", "rearcolor.colorbalancemode@1"}},
         {"a scanner without a rear camera", "everything -duplex", {}, {"rearcolor.windowenabled@0", "frontcolor.windowenabled@4"}},
         {"a reset leaves a camera on", "everything",
          {"inputdocument=onesidedfront", "frontbitonal.windowenabled=true", "frontcolor.windowenabled=false", "~frontbitonal.windowenabled"},
