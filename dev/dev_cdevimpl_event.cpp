@@ -185,7 +185,7 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
     });
     const bool isoffline = connection != list.rend() && connection->kind == DEV_EVENT_DEVICEOFFLINE;
     const bool skipimages = !g_poslog || g_poslog->GetDsState() <= kEventNoScan || isoffline || IsImageAvailableKnown();
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL) : "";
+    const char* const folder = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
     bool opencomplete = false;
 
     task->StartTask(0, 0, "success", nullptr);

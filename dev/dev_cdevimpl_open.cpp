@@ -95,7 +95,7 @@ void CDevImpl::CreateSessionObjects()
 void CDevImpl::StartDataThread()
 {
     DevImplPod& pod = *m_pod;
-    const char* const application = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION) : "";
+    const char* const application = OsCfgSetting(OS_CFGTAG_APPLICATION);
     if (!pod.devdata || !COsString::StrIstr(application, "Trelvo.exe"))
         return;
     pod.devdatathread = OsNew<COsThread>();

@@ -197,7 +197,7 @@ void ScanPrepareImagesToApp(CDatabase* database, DevScan& scan)
         return;
     char* const folder = scan.imagestoappfolder;
     constexpr size_t size = sizeof scan.imagestoappfolder;
-    COsFile::PathSet(folder, size, g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "");
+    COsFile::PathSet(folder, size, OsCfgSetting(OS_CFGTAG_LOGDIRECTORY));
     COsFile::PathAppend(folder, size, "images");
     COsFile::Create(folder);
     COsFile::PathAppend(folder, size, "app");

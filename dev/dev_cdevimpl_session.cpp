@@ -197,7 +197,7 @@ static bool SessionIsSerialNumberTooLow(const char* deviceconfig, const char* fr
 EDEVSTS CDevImpl::RegisterInPnpList()
 {
     OsLogDebug("Skip sessionbegin for flatbed (registering with pnp.list)...");
-    const char* const model = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : "";
+    const char* const model = OsCfgSetting(OS_CFGTAG_MODELDIRECTORY);
     char library[512] = "";
     COsCfg::GetPath(library, sizeof library, OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, "XMODELDIRX", model);
     if (!COsFile::Exists(library)) {

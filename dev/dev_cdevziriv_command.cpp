@@ -506,7 +506,7 @@ EDEVSTS CDevZiriv::GetVersion(CDevZiriv* flatbedhost)
 
     if (HaveAdfZirivOrDrvlet() && m_pod->loaded != DEV_ZIRIVCALL_NONE && CommandQueryVersion(this, number, text)) {
         if (isnumber(number)) {
-            const char* const forced = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEMEMORYMAP) : "";
+            const char* const forced = OsCfgSetting(OS_CFGTAG_FORCEMEMORYMAP);
             if (asnumber(number) < kNewMemory && strtol(forced, nullptr, 0) == 0 && g_posmem)
                 g_posmem->SharedSetMode(OS_SHAREDMODE_MAPFILEASNEEDED, OS_UNIT, __LINE__);
             number = CommandDottedVersion(asnumber(number));

@@ -107,7 +107,7 @@ bool FindIsForFlatbed(const std::string& extension, const std::string& modeldire
 
 bool FindIsInsideVelmond()
 {
-    std::string application = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION) : "";
+    std::string application = OsCfgSetting(OS_CFGTAG_APPLICATION);
     application.erase(0, application.find_last_of("/\\") + 1);
     return COsString::StrIstr(application.c_str(), "velmond") || COsCfg::GetEnvLong("ZOR_TELLOXASVELMOND", 0) != 0;
 }
@@ -239,7 +239,7 @@ EDEVSTS CDevZiriv::SetConfiguration(EDEVZIRIVCONFIG config, bool inuse, CDevZiri
         return DEV_STS_SUCCESS;
 
     // The library has a log of its own.
-    COsCfg::SetEnv("ZIRIV_LOGDEBUG", g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG) : "");
+    COsCfg::SetEnv("ZIRIV_LOGDEBUG", OsCfgSetting(OS_CFGTAG_DEBUG));
     char folder[512] = "";
     COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_LOGDIRECTORYROOT);
     COsFile::PathAppend(folder, sizeof folder, "ziriv");

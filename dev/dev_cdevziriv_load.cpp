@@ -40,7 +40,7 @@ const char* LoadModelDirectory(CDatabase* database, EDBID_FIRMWARE firmware)
 {
     if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED)
         return LoadConfigText(database, "modeldirectoryflatbed");
-    return g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL) : "";
+    return OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
 }
 
 std::string LoadDrvletProgram(CDatabase* database)
@@ -58,7 +58,7 @@ std::string LoadQuarnArgument(CDatabase* database, const std::string& library, c
 {
     char pid[32] = "";
     COsString::PtrToStr(pid, sizeof pid, reinterpret_cast<const void*>(COsThread::GetProcessId()));
-    const char* const maxmemory = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEQUARNMAXMEMORY) : "";
+    const char* const maxmemory = OsCfgSetting(OS_CFGTAG_FORCEQUARNMAXMEMORY);
     std::string document = "<args><dll><![CDATA[" + library + "]]></dll><entry>ZuvOrare</entry><addr><![CDATA[" + address +
                            "]]></addr><port><![CDATA[" + port + "]]></port><pid>" + pid + "</pid><maxmemory>" + maxmemory +
                            "</maxmemory>";

@@ -407,7 +407,7 @@ void CDbLookupImpl::Dump(const char* name)
     COsTime::GetLocalTime(&now);
     char time[32];
     COsString::SStrPrintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second, now.millisecond);
-    std::string path = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+    std::string path = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     path += '/';
     if (name) {
         const std::string_view base(name);

@@ -97,7 +97,7 @@ EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, un
     ApplyTemporary converted;
     if (!file.IsDocument()) {
         ApplyTemporary former;
-        const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+        const char* const folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
         if (COsFile::GetTempName(folder, former.path, "ini", sizeof former.path) != OS_STS_SUCCESS ||
             COsFile::WriteFile(former.path, file.text.get(), false, false, -1, file.size) != OS_STS_SUCCESS ||
             ConvertIni2Xml(former.path, false, converted.path, sizeof converted.path) != OS_STS_SUCCESS ||

@@ -62,7 +62,7 @@ int32_t DefaultNumber(COsXml& xml)
 // Sounds and the like are installed at a place that only the configuration knows.
 void DefaultReplaceFolder(char* text, size_t size)
 {
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MULTIMEDIADIRECTORY) : "";
+    const char* const folder = OsCfgSetting(OS_CFGTAG_MULTIMEDIADIRECTORY);
     COsString::SStrReplace(text, size, "@MULTIMEDIA@", folder, false);
 }
 

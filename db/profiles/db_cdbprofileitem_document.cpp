@@ -182,7 +182,7 @@ EOSSTS CDbProfileItem::Generate(const char* groupname, COsXmlTask* task)
     const bool isown = strcmp(groupname, "profilenormalsave") == 0;
     const bool isshare = group.header == DocumentGroup::Shared;
     const std::string now = DbProfileTime();
-    const char* const family = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : "";
+    const char* const family = OsCfgSetting(OS_CFGTAG_MODELDIRECTORY);
 
     task->StartNonTask("profile", 0);
     task->StartCommand("header", 1);

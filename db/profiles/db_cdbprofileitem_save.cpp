@@ -14,7 +14,7 @@ namespace {
 // Writes a document to a new file in the log folder.
 EOSSTS SaveTemporary(COsXmlTask& document, const char* prefix, char (&path)[512])
 {
-    const char* const folder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+    const char* const folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     const EOSSTS status = COsFile::GetTempName(folder, path, prefix, sizeof path);
     if (status != OS_STS_SUCCESS)
         return status;

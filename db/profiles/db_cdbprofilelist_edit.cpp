@@ -199,7 +199,7 @@ EOSSTS CDbProfileListImpl::CreateFile(const char* name, const char* graphicfilen
     item->SetProfileHidden(false);
     item->SetProfileUser();
     item->SetDriverVersion("01000000");
-    item->SetFamily(g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORY) : "");
+    item->SetFamily(OsCfgSetting(OS_CFGTAG_MODELDIRECTORY));
     item->SetGroup("profileall");
     if (original) {
         if (!item->GetGraphicFilename()[0])

@@ -196,7 +196,7 @@ EOSSTS CDbProfileListImpl::LoadUser(unsigned& next, unsigned originals)
 EOSSTS CDbProfileListImpl::ConvertFormerFamily()
 {
     constexpr const char* kFamilies[] = {"zor_xaqrel", "zor_qomdar", "zor_yoxter", "wENDEL_20", "wENDEL_30"};
-    const char* const logfolder = g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY) : "";
+    const char* const logfolder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     bool former = false;
     for (const char* const family : kFamilies)
         former = former || strstr(logfolder, family);
