@@ -17,6 +17,8 @@ TEST(PrinterRules, PrintOnSheetOrImage)
          {"printerenabled@1", "printertest@1", "printerfont@1"}},
         {"a test print takes its place", "everything", {"printerenabled=true", "printertest=true"},
          {"printerenabled@1", "printerdate@5", "printerfont@1", "printerposition@4"}},
+        {"and gives it back", "everything", {"printerenabled=true", "printertest=true", "printertest=false"},
+         {"printerenabled@4", "printerdate@4", "printerfont@4"}},
         {"on the image of a scanned side", "everything", {"printonimagefront=true", "inputdocument=onesidedfront"},
          {"printonimagefront@4", "printonimagerear@5", "printonimagepositiony@4", "printerfont@4"}},
         {"a model without", "everything -printer -printonimage", {},

@@ -17,5 +17,13 @@ EDBSTS CPRINTERENABLED::FixCurrent()
 
 EDBSTS CPRINTERENABLED::FixAccess()
 {
-    return DbAccessIf(this, DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN && DbMachineValue(DB_ID_PRINTERTEST) != kDbTrue);
+    const bool free = DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN && DbMachineValue(DB_ID_PRINTERTEST) != kDbTrue;
+    const bool returns = free && GetAccess() != DB_ACCESS_READWRITE;
+    DbAccessIf(this, free);
+    // The date's settings come earlier in the walk, when printing still counted as off.
+    if (returns)
+        for (const EDBID id : {DB_ID_PRINTERDATE, DB_ID_PRINTERDATEDELIMITER, DB_ID_PRINTERDATEFORMAT})
+            if (CDbDatum* const item = DbItems()->Find(id))
+                DbPrinterAccess(item);
+    return DB_STS_SUCCESS;
 }
