@@ -272,10 +272,12 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
         return DB_STS_SUCCESS;
     CDbDatum* const modified = CDbDatum::GetModified();
     const int m = modified ? modified->GetId() : 0;
+    const int id = datum->GetId();
+    if (id == DB_ID_PATCHCODEDETECTIONENABLED)
+        datum->SetCurrentLong(IsIndexingByAddress() ? kOn : kOff);
     if (NeedImageAddress(datum))
         FixAccess(datum);
 
-    const int id = datum->GetId();
     const int value = datum->GetDataType() == DB_DATATYPE_LONG ? datum->GetCurrentLong() : 0;
     const bool counter = m == DB_ID_PAGECOUNT || m == DB_ID_XFERCOUNT;
     const IaTemplate* const chosen = m == DB_ID_IMAGEADDRESSTEMPLATES ? GetDbImageAddressTemplate() : nullptr;
@@ -300,8 +302,6 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
         return DB_STS_SUCCESS;
     }
     if (id == DB_ID_PATCHCODEDETECTIONENABLED || IsPatch(id)) {
-        if (id == DB_ID_PATCHCODEDETECTIONENABLED)
-            datum->SetCurrentLong(IsIndexingByAddress() ? kOn : kOff);
         if (m == DB_ID_PATCHCODEDETECTIONENABLED)
             FixAccess(datum);
         return DB_STS_SUCCESS;

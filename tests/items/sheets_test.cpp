@@ -10,6 +10,7 @@ TEST(PatchRules, DetectionAndActions)
 {
     OsTestRules({
         {"patch codes are read for image addresses", "everything", {}, {"patchcodedetectionenabled=false", "patchtype1@5", "patchtype10@4"}},
+        {"as soon as these are chosen", "everything", {"indexingformat=imageaddress"}, {"patchcodedetectionenabled@4"}},
         {"with an image address", "everything", {"indexingformat=imageaddress", "patchtype2=true"},
          {"patchcodedetectionenabled=true", "patchtype2@4", ">patchtype2=true"}},
         {"one reader stays on", "everything", {"indexingformat=imageaddress", "patchhead2=true", "patchhead2!false", "patchhead3=true", "patchhead2=false"},
@@ -32,7 +33,7 @@ TEST(IndexingRules, FollowTheImageAddress)
         {"a template fills its fields", "everything", {"indexingformat=imageaddress", "iatemplate=1"},
          {"iatemplatea=FFFFFFFFF", "iatemplateb=333333", "iatemplatec=222222", "iatemplated=111111", "iastarting=A.1.0.0", "iatemplateprevious=1"}},
         {"changing anything of it chooses it", "everything", {"batchlevel!level2", "batchcountenabled=true"},
-         {"indexingformat=imageaddress", "batchcount=1", "iatemplatea@4"}},
+         {"indexingformat=imageaddress", "batchcount=1", "iatemplatea@4", "iastarting@4"}},
         {"a level needs its field", "everything", {"batchcountenabled=true", "iatemplate=5", "batchlevel!level3", "iatemplate=4", "batchlevel=level3"},
          {"batchlevel=level3"}},
         {"which stays while a higher level counts on it", "everything", {"iatemplate=1", "iatemplatec!", "iatemplateb=", "iatemplatec="},

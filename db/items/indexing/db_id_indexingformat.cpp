@@ -32,7 +32,10 @@ EDBSTS CINDEXINGFORMAT::FixCurrent()
         }
         addressed = code != nullptr;
     }
-    if (addressed)
-        SetCurrentLong(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
-    return DB_STS_SUCCESS;
+    if (!addressed)
+        return DB_STS_SUCCESS;
+    SetCurrentLong(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+    // The starting address comes earlier in the walk, and the access of all settings leaves it alone.
+    CDbDatum* const starting = DbItems()->Find(DB_ID_IMAGEADDRESS);
+    return starting ? DbIaFixAccess(starting) : DB_STS_SUCCESS;
 }
