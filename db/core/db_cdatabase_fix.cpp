@@ -52,24 +52,25 @@ void FixDefaultOf(CDbDatum* datum)
 }
 
 // Many settings depend on these, but look at them only when they are what the user changes.
-constexpr struct {
-    EDBID id;
-    EDBBIN bin;
-} kDecisive[] = {
-    {DB_ID_PAPERSOURCE, DB_BIN_MACHINE},        {DB_ID_INPUTDOCUMENT, DB_BIN_MACHINE},
-    {DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE},     {DB_ID_WINDOWBIN, DB_BIN_MACHINE},
-    {DB_ID_CROPPINGMODE, DB_BIN_BITONAL_FRONT}, {DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR},
-    {DB_ID_CROPPINGMODE, DB_BIN_COLOR_FRONT},   {DB_ID_CROPPINGMODE, DB_BIN_COLOR_REAR},
-    {DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT},    {DB_ID_IMAGEFORMAT, DB_BIN_COLOR_REAR},
-};
+constexpr EDBID kDecisive[] = {DB_ID_AUTOCOLORCONTENT, DB_ID_CROPPINGMODE, DB_ID_IMAGEFORMAT, DB_ID_INDEXINGFORMAT,
+                               DB_ID_INPUTDOCUMENT,    DB_ID_PAPERSOURCE,  DB_ID_WINDOWBIN};
+// These rule out each other, but only while they can be set.
+constexpr EDBID kExclusive[] = {DB_ID_FLATBEDMULTIDOCLOCATE, DB_ID_IMAGEMERGE,         DB_ID_SLEEVEDOCUMENT,
+                                DB_ID_SLEEVEMULTIDOCLOCATE,  DB_ID_SPLITDOCUMENTCOUNT, DB_ID_TOGGLEPATCH};
 
 auto DecisiveValues()
 {
-    std::array<int, std::size(kDecisive)> values{};
-    std::transform(std::begin(kDecisive), std::end(kDecisive), values.begin(), [](const auto& one) {
-        CDbDatum* const datum = CDbDatum::DbDatumFind(0, one.id, one.bin);
-        return datum ? datum->GetCurrentLong() : 0;
-    });
+    constexpr int kNone = 1;
+    std::array<int, (std::size(kDecisive) + std::size(kExclusive)) * kDbBins> values{};
+    int* value = values.data();
+    for (const EDBID id : kDecisive)
+        for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin, ++value)
+            if (CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin))
+                *value = datum->GetCurrentLong();
+    for (const EDBID id : kExclusive) {
+        CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
+        *value++ = datum && datum->GetAccess() == DB_ACCESS_READWRITE ? datum->GetCurrentLong() : kNone;
+    }
     return values;
 }
 

@@ -5,8 +5,8 @@
 //
 // What holds for all items: FixDefault runs once when a model is opened, in ascending id, and sees the finished defaults of
 // smaller ids. FixCurrent runs for every supported setting after every change; a change that a rule makes starts no further
-// pass. When it was the paper source, the sides, the indexing, the cropping, a colour image's format or the current
-// image, FixAccess runs for all.
+// pass. When it was one that much depends on (the paper source, the sides, a format, what rules out what), FixAccess runs
+// for all.
 // Access 0 (unsupported) is sticky: such an item gets no further calls. Find and FindInBin answer null for an unsupported
 // capability.
 

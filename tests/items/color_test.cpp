@@ -15,14 +15,14 @@ TEST(ColorRules, DetectColorOnOneSide)
           "frontbitonal.autocoloramount@1", "rearcolor.autocolorcontent=none", ">autocolordetect=on"}},
         {"only one's own eagerness has limits to set", "everything",
          {"frontcolor.autocolorcontent=custom", "frontcolor.autocoloramount=50"},
-         {"frontbitonal.autocoloramount=50", "frontcolor.autocolorthreshold@4", "frontcolor.autocolorignorebackground@4"}},
+         {"frontbitonal.autocoloramount=50", "frontbitonal.autocoloramount@4", "frontcolor.autocolorthreshold@4", "frontcolor.autocolorignorebackground@4"}},
         {"none brings the usual limits back", "everything", {"frontcolor.autocolorcontent=high", "frontcolor.autocolorcontent=none"},
          {"frontbitonal.autocoloramount=1", "frontcolor.autocolorignorebackground@1"}},
         {"asking for both images ends it for that side", "everything",
          {"frontcolor.autocolorcontent=low", "rearcolor.autocolorcontent=low", "frontbitonal.windowenabled=true"},
          {"frontcolor.autocolorcontent=none", "rearcolor.autocolorcontent=low"}},
-        {"a folded sleeve ends it", "everything", {"rearcolor.autocolorcontent=low", "sleevedocument=folded"},
-         {"rearcolor.autocolorcontent=none", ">autocolordetect=off"}},
+        {"a folded sleeve ends it", "everything", {"rearcolor.autocolorcontent=custom", "sleevedocument=folded"},
+         {"rearcolor.autocolorcontent=none", "rearcolor.autocoloramount@1", "rearcolor.autocolorignorebackground@1", ">autocolordetect=off"}},
     });
 }
 

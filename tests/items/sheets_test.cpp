@@ -135,6 +135,8 @@ TEST(SplittingRules, LengthsAndConflicts)
          {"splitdocumentlength1=4800", "splitdocumentlength2@4"}},
         {"merged images disable it", "everything", {"imagemerge=frontontop"}, {"splitdocumentcount@5"}},
         {"a folded sleeve, too", "everything", {"sleevedocument=folded"}, {"splitdocumentcount@5"}},
+        {"and patch sheets, until colour detection ends them", "everything", {"patchtogglemode=bothsides", "frontcolor.autocolorcontent=low"},
+         {"patchtogglemode=none", "splitdocumentcount@4"}},
         {"lengths follow the longest sheet", "everything", {"splitdocumentcount=intotwoimages", "splitdocumentlength1=12000", "sheetheight=9600"},
          {"splitdocumentlength1=9600", "splitdocumentlength1[3000..9600]"}},
         {"and may grow again", "everything", {"splitdocumentcount=intotwoimages", "sheetheight=9600", "sheetheight=12000"}, {"splitdocumentlength1[3000..12000]"}},
