@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -18,11 +19,25 @@
 
 static constexpr size_t kChildLines = 65536;  // output that may wait for its line feed
 
+// Children that have outlived their owners; 0: none.
+static std::atomic<pid_t> s_childrenLeft[16];
+
 OsChildProcess::~OsChildProcess()
 {
     const OsCancelOff whole;
-    if (m_pid)
-        Reap();
+    ReapLeft();
+    if (!m_pid || Reap() != Reaped::Running)
+        return;
+    for (std::atomic<pid_t>& left : s_childrenLeft)
+        if (pid_t none = 0; left.compare_exchange_strong(none, m_pid))
+            return;
+}
+
+void OsChildProcess::ReapLeft()
+{
+    for (std::atomic<pid_t>& left : s_childrenLeft)
+        if (pid_t pid = left; pid && waitpid(pid, nullptr, WNOHANG) != 0)
+            left.compare_exchange_strong(pid, 0);
 }
 
 // Only the owner takes the exit status. Who is no child of ours (a detached program) counts as failed.

@@ -66,6 +66,7 @@ static void SpawnSetVariable(std::vector<std::string>& environment, const std::s
 EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<std::string>& arguments)
 {
     const OsCancelOff whole;
+    ReapLeft();
     if (ProcessId()) {
         OsLogError("Spawn: This object already has something spawned...");
         return OS_STS_FAIL;

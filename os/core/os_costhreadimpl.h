@@ -40,6 +40,7 @@ private:
     EOSSTS SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment, bool pipes);
     bool OpenPipes();
     Reaped Reap();  // forgets a child that has ended
+    static void ReapLeft();  // the same for those that nobody owns any more
     bool IsGoneOrReplaced();
     Ready WaitForOutput(int ms);
 

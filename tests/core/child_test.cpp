@@ -76,6 +76,23 @@ TEST(Child, DeliversItsOutputLineByLine)
     EXPECT_EQ(child.SpawnExitCode(), 0);
 }
 
+TEST(Child, IsReapedAlsoWhenItOutlivesItsOwner)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    unsigned long long pid;
+    {
+        COsThread owner;
+        ASSERT_EQ(ChildRun(owner, 0, "exec sleep 60"), OS_STS_SUCCESS);
+        pid = owner.SpawnProcessId();
+    }
+    ASSERT_EQ(kill(static_cast<pid_t>(pid), SIGKILL), 0) << "it runs on";
+    while (COsThread::IsProcessRunning(pid))
+        std::this_thread::yield();
+    COsThread{};
+    EXPECT_FALSE(std::filesystem::exists("/proc/" + std::to_string(pid)));
+}
+
 TEST(Child, StartsOnlyWhatCanRun)
 {
     const OsTestInstallation installation;
