@@ -8,6 +8,7 @@
 #include "db/core/db_lookup2.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdata_files.h"
+#include "dev/dev_configtext.h"
 #include "dev/dev_versions.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
@@ -23,14 +24,6 @@ constexpr uint32_t kDevDataTextBytes = 65536;
 constexpr EDBID kDevDataMeters[] = {DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR,
                                     DB_ID_METERPAGECOUNT, DB_ID_METERPOWER,     DB_ID_METERREAREXIT,
                                     DB_ID_METERTRANSPORT, DB_ID_METERTRAY};
-
-const char* DevDataText(CDatabase* database, const char* key)
-{
-    const char* const text = database->ConfigExists(key, DB_CONFIGTARGET_MODEL)
-                                 ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL)
-                                 : nullptr;
-    return text ? text : "";
-}
 
 void DevDataAddMeter(CDatabase* database, COsXmlTask& text, EDBID id)
 {
@@ -52,9 +45,9 @@ void DevDataAddMeter(CDatabase* database, COsXmlTask& text, EDBID id)
 std::string DevDataPath(CDatabase* database, EDBID_FIRMWARE firmware, const char* name)
 {
     const char* const model = firmware == DB_ID_FIRMWARE_ENUM_FLATBED
-                                  ? DevDataText(database, "modeldirectoryflatbed")
+                                  ? DevConfigText(database, "modeldirectoryflatbed")
                                   : g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL);
-    const char* const serialnumber = DevDataText(database, "serialnumber");
+    const char* const serialnumber = DevConfigText(database, "serialnumber");
     char path[512] = "";
     COsCfg::GetPath(path, sizeof path, OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA_XSERIALNUMBERX, "XMODELDIRX", model,
                     "XSERIALNUMBERX", serialnumber[0] ? serialnumber : "00000000");
@@ -145,12 +138,12 @@ EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, C
     COsTime::GetSystemTime(&now);
     COsTime::GetStringTime(&now, time, sizeof time);
     const bool flatbed = firmware == DB_ID_FIRMWARE_ENUM_FLATBED;
-    const char* const devicetype = flatbed ? DevDataText(database, "devicetypeflatbed") : "adf";
+    const char* const devicetype = flatbed ? DevConfigText(database, "devicetypeflatbed") : "adf";
 
     COsXmlTask text(nullptr, kDevDataTextBytes);
     text.StartNonTask("device", 1);
     text.AddArgumentCheck("model", database->GetModelName(firmware));
-    text.AddArgumentCheck("serialnumber", DevDataText(database, "serialnumber"));
+    text.AddArgumentCheck("serialnumber", DevConfigText(database, "serialnumber"));
     text.AddArgumentCheck("devicetype", devicetype[0] ? devicetype : "flatbed");
     text.AddArgument("time", time);
     for (const DevVersion& version : kDevVersions)

@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevdevice_command.h"
+#include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -175,9 +176,7 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE firmware, bool refuseloaded)
     if (firmware == DB_ID_FIRMWARE_ENUM_ADF) {
         COsString::SStrCpy(directory, sizeof directory, g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL));
     } else if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED) {
-        if (m_database->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL))
-            COsString::SStrCpy(directory, sizeof directory,
-                               m_database->ConfigGetString("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL));
+        COsString::SStrCpy(directory, sizeof directory, DevConfigText(m_database, "modeldirectoryflatbed"));
         if (!directory[0]) {
             OsLogDebug("No firmware flatbed to load");
             return DEV_STS_FAIL;

@@ -12,6 +12,7 @@
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevdevice_command.h"
+#include "dev/dev_configtext.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 
@@ -28,12 +29,6 @@ bool DevIncludes(EDBID_FIRMWARE slots, EDBID_FIRMWARE slot)
 const char* DevOr(const char* text, const char* otherwise)
 {
     return text && text[0] ? text : otherwise;
-}
-
-// The entry's text; empty when there is none.
-const char* DevConfigText(CDatabase* database, const char* key, EDBCONFIGTARGET target = DB_CONFIGTARGET_MODEL)
-{
-    return database->ConfigExists(key, target) ? DevOr(database->ConfigGetString(key, target), "") : "";
 }
 
 // The model that was chosen, or the first one.

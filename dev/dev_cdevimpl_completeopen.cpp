@@ -11,6 +11,7 @@
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_cdevziriv.h"
+#include "dev/dev_configtext.h"
 #include "os/core/os_habits.h"
 
 static constexpr EDBID_FIRMWARE kCompleteAdf = DB_ID_FIRMWARE_ENUM_ADF;
@@ -206,9 +207,7 @@ void CDevImpl::MessageRelay(EDBID_FIRMWARE firmware)
 void CDevImpl::ChooseProfile()
 {
     CDatabase* const database = m_pod->database;
-    const char* const wanted = database->ConfigExists("profileitem", DB_CONFIGTARGET_MODEL)
-                                   ? database->ConfigGetString("profileitem", DB_CONFIGTARGET_MODEL)
-                                   : nullptr;
+    const char* const wanted = DevConfigText(database, "profileitem", DB_CONFIGTARGET_MODEL, nullptr);
     if (wanted)
         OsLogDebug("SessionBegin profile: <%s>", wanted);
 

@@ -11,6 +11,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
@@ -50,14 +51,12 @@ static_assert(std::size(kEventWords) == DEV_EVENT_LAST + 1);
 // The flatbed accessory's own lock follows the feeder scanner: it is free while that one is away.
 void CDevImpl::LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware)
 {
-    CDatabase* const database = m_pod->database;
     if (event != DEV_EVENT_DEVICEOFFLINE && event != DEV_EVENT_DEVICEONLINE)
         return;
-    if (!g_poslog || g_poslog->GetDsState() <= kEventNoScan || firmware != DB_ID_FIRMWARE_ENUM_ADF || !m_pod->devdevice ||
-        !database->ConfigExists("devicetypeflatbed", DB_CONFIGTARGET_MODEL))
+    if (!g_poslog || g_poslog->GetDsState() <= kEventNoScan || firmware != DB_ID_FIRMWARE_ENUM_ADF || !m_pod->devdevice)
         return;
-    const char* const type = database->ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL);
-    if (!type || (strcmp(type, "flatbedaccessory") != 0 && strcmp(type, "flatbedintegrated") != 0))
+    const std::string_view type = DevConfigText(m_pod->database, "devicetypeflatbed");
+    if (type != "flatbedaccessory" && type != "flatbedintegrated")
         return;
     if (event == DEV_EVENT_DEVICEOFFLINE)
         m_pod->devdevice->ResourceUnlock(true);
@@ -132,14 +131,8 @@ void CDevImpl::AllowNotifyImageAvailable(bool allow)
 bool CDevImpl::IsImageAvailableKnown()
 {
     CDatabase* const database = m_pod->database;
-    const auto get = [database](const char* key) {
-        const char* const text = database->ConfigExists(key, DB_CONFIGTARGET_MODEL)
-                                     ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL)
-                                     : nullptr;
-        return text ? text : "";
-    };
-    const auto is = [&get](const char* key, const char* value) { return strcasecmp(get(key), value) == 0; };
-    if (strcmp(get("callername"), "twain") != 0 || !is("state-uimode", "scan"))
+    const auto is = [database](const char* key, const char* value) { return strcasecmp(DevConfigText(database, key), value) == 0; };
+    if (strcmp(DevConfigText(database, "callername"), "twain") != 0 || !is("state-uimode", "scan"))
         return false;
     CDbDatum* const imagecount = database->Find(DB_ID_XFERCOUNT);
     return imagecount && database->GetCurrentLongNoCallback(imagecount) >= 1 && is("state-requestscan", "true") &&

@@ -10,6 +10,7 @@
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/dev_configtext.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -119,11 +120,7 @@ public:
     InquiryWriter(CDatabase* database, COsXmlTask* task) : m_database(database), m_task(task) {}
 
     bool Has(const char* key, EDBCONFIGTARGET target = kInquiryModel) const { return m_database->ConfigExists(key, target); }
-    const char* Text(const char* key, EDBCONFIGTARGET target) const
-    {
-        const char* const text = Has(key, target) ? m_database->ConfigGetString(key, target) : nullptr;
-        return text ? text : "";
-    }
+    const char* Text(const char* key, EDBCONFIGTARGET target) const { return DevConfigText(m_database, key, target); }
     const char* First(const char* name, EDBCONFIGTARGET target = kInquiryModel) const
     {
         const char* const value = m_database->ConfigEnumGetFirst(name, target);

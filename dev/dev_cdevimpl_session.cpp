@@ -10,6 +10,7 @@
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_cdevziriv.h"
+#include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -218,10 +219,7 @@ EDEVSTS CDevImpl::RegisterInPnpList()
 
     CDatabase* const database = m_pod->database;
     const auto text = [database](const char* key, const char* otherwise) {
-        const char* const value = database->ConfigExists(key, DB_CONFIGTARGET_MODEL)
-                                      ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL)
-                                      : nullptr;
-        return value ? value : otherwise;
+        return DevConfigText(database, key, DB_CONFIGTARGET_MODEL, otherwise);
     };
     const char* const friendlyname = text("devicefriendlyname", "(unknown)");
     if (SessionIsSerialNumberTooLow(config.get(), friendlyname, text("serialnumber", nullptr)))

@@ -8,6 +8,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/dev_configtext.h"
 #include "dev/dp_reports.h"
 #include "os/core/os_habits.h"
 
@@ -156,10 +157,8 @@ EOSSTS GetSerialNumber(const Value& value)
     value.device->SetDeviceStatusCallback(bydevicetype
                                               ? value.host->GetSerialNumber(firmware, database->GetCurrentDeviceType())
                                               : value.host->GetConfig(firmware, value.id));
-    const char* number = database->ConfigExists("serialnumber", DB_CONFIGTARGET_MODEL)
-                             ? database->ConfigGetString("serialnumber", DB_CONFIGTARGET_MODEL)
-                             : nullptr;
-    if (!number || !number[0])
+    const char* number = DevConfigText(database, "serialnumber");
+    if (!number[0])
         number = "00000000";
     // Past the rule that refuses it from everybody but the settings program.
     if (strcmp(number, value.datum->GetCurrentStringNoCallback()) != 0)

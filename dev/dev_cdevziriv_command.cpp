@@ -10,6 +10,7 @@
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_lookup2.h"
 #include "dev/dev_cdevziriv_pod.h"
+#include "dev/dev_configtext.h"
 #include "dev/dev_cpassthroughquarn.h"
 #include "dev/dev_creportimage.h"
 #include "os/config/os_coscfg.h"
@@ -55,13 +56,6 @@ private:
 const char* CommandBool(bool value)
 {
     return value ? "true" : "false";
-}
-
-// Empty when the scanner told none.
-const char* CommandConfigText(CDatabase* database, const char* key)
-{
-    const char* const text = database->ConfigExists(key, kCommandModel) ? database->ConfigGetString(key, kCommandModel) : nullptr;
-    return text ? text : "";
 }
 
 const char* CommandFirstValue(CDatabase* database, const char* key, EDBCONFIGTARGET target, const char* none)
@@ -153,9 +147,9 @@ EDEVSTS CDevZiriv::InterfaceOpen()
     if (!IsAlive())
         return DEV_STS_FAIL;
     CDatabase* const database = m_pod->database;
-    const char* const configuration = CommandConfigText(database, "cfgmgrdata");
+    const char* const configuration = DevConfigText(database, "cfgmgrdata");
     ZirivCommand command("interfaceopen", strlen(configuration));
-    if (const char* const caller = CommandConfigText(database, "callername"); caller[0])
+    if (const char* const caller = DevConfigText(database, "callername"); caller[0])
         command->AddArgumentCheck("callername", caller);
     if (const char* const version = database->GetDbVersion()->GetVersionCaller(); version && version[0])
         command->AddArgumentCheck("versioncallername", version);
@@ -269,7 +263,7 @@ EDEVSTS CDevZiriv::SetupBegin(bool setupscan)
         return DEV_STS_FAIL;
     }
 
-    const char* const extension = CommandConfigText(database, "quarnsetupbegin");
+    const char* const extension = DevConfigText(database, "quarnsetupbegin");
     ZirivCommand command("setupbegin", strlen(extension));
     command->AddArgument("previewmode", CommandBool(database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue));
     command->AddArgument("papersource", papersource->lexicon);

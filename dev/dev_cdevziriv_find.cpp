@@ -9,6 +9,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevziriv_pod.h"
+#include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -167,13 +168,8 @@ EDEVSTS CDevZiriv::CheckForZirivInterfaceOpen()
         return DEV_STS_SUCCESS;
     }
 
-    const auto configured = [&](const char* key) -> std::string {
-        const char* const text =
-            pod.database->ConfigExists(key, DB_CONFIGTARGET_MODEL) ? pod.database->ConfigGetString(key, DB_CONFIGTARGET_MODEL) : nullptr;
-        return text ? text : "";
-    };
-    const std::string flatbeddirectory = configured("modeldirectoryflatbed");
-    if (const std::string data = configured("cfgmgrdata"); !data.empty()) {
+    const std::string flatbeddirectory = DevConfigText(pod.database, "modeldirectoryflatbed");
+    if (const std::string data = DevConfigText(pod.database, "cfgmgrdata"); !data.empty()) {
         OsLogDebug("drvlet quarn: configuration detected");
         DevZirivReadModifiers(data.c_str());
         const std::string extension = FindBlock(data, "<driverext>", "</driverext>");

@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevziriv_pod.h"
+#include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -29,24 +30,17 @@ constexpr int kLoadStopMs = 1000;       // twice: the process is held still firs
 constexpr int kLoadHelperMs = kLoadAttempts * (kLoadConnectMs + 2 * kLoadStopMs + kLoadPauseMs);
 constexpr int kLoadArgumentSize = 65536;
 
-const char* LoadConfigText(CDatabase* database, const char* key)
-{
-    const char* const text =
-        database->ConfigExists(key, DB_CONFIGTARGET_MODEL) ? database->ConfigGetString(key, DB_CONFIGTARGET_MODEL) : nullptr;
-    return text ? text : "";
-}
-
 const char* LoadModelDirectory(CDatabase* database, EDBID_FIRMWARE firmware)
 {
     if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED)
-        return LoadConfigText(database, "modeldirectoryflatbed");
+        return DevConfigText(database, "modeldirectoryflatbed");
     return OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
 }
 
 std::string LoadDrvletProgram(CDatabase* database)
 {
     char program[512] = "";
-    const std::string data = LoadConfigText(database, "cfgmgrdata");
+    const std::string data = DevConfigText(database, "cfgmgrdata");
     const size_t extension = data.find("<driverext>");
     if (extension != std::string::npos)
         COsXml::GetContent(data.c_str() + extension, "<program>", "</program>", program, sizeof program, true);
@@ -62,7 +56,7 @@ std::string LoadQuarnArgument(CDatabase* database, const std::string& library, c
     std::string document = "<args><dll><![CDATA[" + library + "]]></dll><entry>ZuvOrare</entry><addr><![CDATA[" + address +
                            "]]></addr><port><![CDATA[" + port + "]]></port><pid>" + pid + "</pid><maxmemory>" + maxmemory +
                            "</maxmemory>";
-    if (const std::string data = LoadConfigText(database, "cfgmgrdata"); !data.empty())
+    if (const std::string data = DevConfigText(database, "cfgmgrdata"); !data.empty())
         document += "<cfgmgrdata>" + data + "</cfgmgrdata>";
     document += "</args>";
 
