@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "dev/dev_cdevdata.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevdata_files.h"
 #include "dev/dev_cdevimpl_scan.h"
 #include "os/core/os_habits.h"
@@ -35,7 +36,7 @@ std::string HistoryTime(const OsTimeRecord* time)
 EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database, EDEVSTS outcome,
                                    const OsTimeRecord* start, int multifeeds, int images, int pages)
 {
-    if (DevScanForced(DEV_SCANFORCE_HISTORYOFF) != 0)
+    if (DbCfgNumber(DB_CFGTAG_FORCEHISTORYOFF) != 0)
         return OS_STS_SUCCESS;
     const bool flatbed = database->GetScanSource() == DB_SCANSOURCE_FLATBED;
     const char* const status = outcome >= 0 && outcome < DEV_STS_LAST ? kHistoryStatus[outcome] : "FAIL";

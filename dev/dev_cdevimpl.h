@@ -474,7 +474,6 @@ private:
     EDEVSTS OpenDriverEvent();
 
     // Steps of the session begin and the complete open
-    static int GetForcedNumber(unsigned tag);  // a setting of the driver's own section; 0 without one
     EDEVSTS TakeScanner();
     EDEVSTS BeginSessions();
     EDEVSTS BeginBothSessions();

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdata.h"
@@ -242,9 +243,8 @@ void CDevImpl::ChooseProfile()
 // An installation may want the scanner to have the settings before the first scan.
 void CDevImpl::UpdateScanner()
 {
-    constexpr unsigned kForceUpdateScannerOnOpen = 1033;
     constexpr int kUpdate = 1;
-    if (!(GetForcedNumber(kForceUpdateScannerOnOpen) & kUpdate))
+    if (!(DbCfgNumber(DB_CFGTAG_FORCEUPDATESCANNERONOPEN) & kUpdate))
         return;
     OsLogDebug("CompleteOpen: SetAttributes enter");
     if (ResourceLock(false) == DEV_STS_SUCCESS) {

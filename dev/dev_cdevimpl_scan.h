@@ -11,24 +11,6 @@
 #include "os/config/os_coscfg.h"
 #include "os/xml/os_cosxml.h"
 
-// The driver's own settings that change a scan, by their tags.
-enum EDEVSCANFORCE : uint32_t {
-    DEV_SCANFORCE_HISTORYOFF = 1002,
-    DEV_SCANFORCE_IMAGECACHESIZE200 = 1012,
-    DEV_SCANFORCE_IMAGECACHESIZE300 = 1013,
-    DEV_SCANFORCE_IMAGEENDBLANKZIRIVIMAGES = 1028,
-    DEV_SCANFORCE_IMAGECACHESIZE = 1047,
-    DEV_SCANFORCE_FEEDERLOADED = 1049,
-};
-
-// 0 when nothing is set.
-inline int DevScanForced(EDEVSCANFORCE tag)
-{
-    constexpr uint32_t kDriverSection = 1001;
-    const char* const value = g_poscfg ? g_poscfg->Get(kDriverSection, tag) : nullptr;
-    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
-}
-
 // The current value of a setting, 0 when the scanner hasn't got it.
 inline int DevScanValue(CDatabase* database, EDBID id)
 {

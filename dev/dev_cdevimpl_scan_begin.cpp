@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "db/core/db_simulate.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl_scan.h"
@@ -65,16 +66,16 @@ ScanForcedCacheSize ScanFindForcedCacheSize(CDatabase* database)
 
     struct Row {
         int highest;
-        EDEVSCANFORCE tag;
+        EDBCFGTAG tag;
         const char* name;
     };
     constexpr Row kRows[] = {
-        {DB_ID_XRESOLUTION_ENUM_200, DEV_SCANFORCE_IMAGECACHESIZE200, "ForceImageCacheSize200"},
-        {DB_ID_XRESOLUTION_ENUM_300, DEV_SCANFORCE_IMAGECACHESIZE300, "ForceImageCacheSize300"},
-        {INT32_MAX, DEV_SCANFORCE_IMAGECACHESIZE, "ForceImageCacheSize"},
+        {DB_ID_XRESOLUTION_ENUM_200, DB_CFGTAG_FORCEIMAGECACHESIZE200, "ForceImageCacheSize200"},
+        {DB_ID_XRESOLUTION_ENUM_300, DB_CFGTAG_FORCEIMAGECACHESIZE300, "ForceImageCacheSize300"},
+        {INT32_MAX, DB_CFGTAG_FORCEIMAGECACHESIZE, "ForceImageCacheSize"},
     };
     for (const Row& row : kRows)
-        if (const int size = DevScanForced(row.tag); size != 0 && resolution <= row.highest)
+        if (const int size = DbCfgNumber(row.tag); size != 0 && resolution <= row.highest)
             return {row.name, size};
     return {nullptr, 0};
 }

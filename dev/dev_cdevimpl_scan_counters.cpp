@@ -3,6 +3,7 @@
 // whether there is paper.
 
 #include "dev/dev_cdevdevice.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevimpl_scan.h"
 #include "os/core/os_coslog.h"
 
@@ -204,7 +205,7 @@ int CDevImpl::ScanIsFeederLoaded(bool force)
         return kDbFalse;
     const bool scanning = ScanIsScanning();
     if (has("paperdetectable") && (m_pod->scan.imagequeued || !scanning || !has("prompttostart")) &&
-        DevScanForced(DEV_SCANFORCE_FEEDERLOADED) != 0) {
+        DbCfgNumber(DB_CFGTAG_FORCEFEEDERLOADED) != 0) {
         const int loaded = ScanGetCurrentFeederLoaded(scanning);
         return loaded ? loaded : kDbFalse;
     }

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "dev/dev_cdevimageend.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevimpl_scan.h"
 #include "dev/dev_cdevworker.h"
 #include "dev/dev_cimgqueue.h"
@@ -124,7 +125,7 @@ EDEVSTS ProcessRun::Outputs(CDevSecondary* next)
             m_queue.Push(DEV_STS_BLANKIMAGE, nullptr, nullptr, 0, 0, 0, 0, false);
             if (DevScanText(m_input, "paperdestination") == "parked")
                 m_scan.sheetparked = true;
-            else if (DevScanForced(DEV_SCANFORCE_IMAGEENDBLANKZIRIVIMAGES) != 0 &&
+            else if (DbCfgNumber(DB_CFGTAG_FORCEIMAGEENDBLANKZIRIVIMAGES) != 0 &&
                      DevScanText(output, "imagefilename") != m_inputname)
                 m_devimpl.ImageEnd(output, true);
             continue;

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_cdevziriv.h"
@@ -21,13 +22,6 @@
 static constexpr EDBID_FIRMWARE kSessionAdf = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE kSessionFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 static constexpr int kSessionOffline = 3;  // of the modules' combined status
-
-int CDevImpl::GetForcedNumber(unsigned tag)
-{
-    constexpr unsigned kDriverSection = 1001;
-    const char* const text = g_poscfg ? g_poscfg->Get(kDriverSection, tag) : nullptr;
-    return text ? static_cast<int>(strtol(text, nullptr, 0)) : 0;
-}
 
 EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
 {
@@ -49,8 +43,7 @@ EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
 
 EDEVSTS CDevImpl::TakeScanner()
 {
-    constexpr unsigned kForceOpenTimeout = 1003;
-    int again = GetForcedNumber(kForceOpenTimeout);
+    int again = DbCfgNumber(DB_CFGTAG_FORCEOPENTIMEOUT);
     for (;;) {
         const EDEVSTS status = ResourceLock(false);
         if (status == DEV_STS_SUCCESS)

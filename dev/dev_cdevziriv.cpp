@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevziriv_pod.h"
 #include "dev/dev_cpassthroughquarn.h"
 #include "dev/dev_creportimage.h"
@@ -46,13 +47,6 @@ void ZirivKeepEnd(std::string& text)
 
 }  // namespace
 
-int DevZirivForced(unsigned tag)
-{
-    constexpr unsigned kDriverSection = 1001;
-    const char* const value = g_poscfg ? g_poscfg->Get(kDriverSection, tag) : nullptr;
-    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
-}
-
 CDevZiriv::CDevZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware, const char* name, CDatabase* database)
     : m_pod(OsNew<DevZirivPod>())
 {
@@ -62,12 +56,11 @@ CDevZiriv::CDevZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware, const char* name, 
         OsLogSerious("a_pdatabase is NULL...");
         return;
     }
-    constexpr unsigned kForceZirivCall = 1042;
     m_pod->role = role;
     m_pod->firmware = firmware;
     m_pod->database = database;
     m_pod->name = std::string(name).substr(0, 63);
-    if (const int forced = DevZirivForced(kForceZirivCall))
+    if (const int forced = DbCfgNumber(DB_CFGTAG_FORCEZIRIVCALL))
         m_pod->call = static_cast<EDEVZIRIVCALL>(forced);
     m_pod->reportimage = OsNew<CReportImage>(database);
 }

@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbversion.h"
+#include "db/core/db_cfg.h"
 #include "db/core/db_lookup2.h"
 #include "dev/dev_cdevziriv_pod.h"
 #include "dev/dev_configtext.h"
@@ -21,7 +22,6 @@
 
 namespace {
 
-constexpr unsigned kCommandForceImageEnd = 1011;
 constexpr EDBCONFIGTARGET kCommandModel = DB_CONFIGTARGET_MODEL;
 
 // A command in a task of its own, so that threads needn't share one. Room: bytes of ready-made text that will be added.
@@ -182,7 +182,7 @@ EDEVSTS CDevZiriv::SessionBegin()
         return DEV_STS_FAIL;
     CDatabase* const database = m_pod->database;
     ZirivCommand begin("sessionbegin");
-    if (DevZirivForced(kCommandForceImageEnd) != 0)
+    if (DbCfgNumber(DB_CFGTAG_FORCEZIRIVUSEIMAGEEND) != 0)
         begin->AddArgument("imageendmode", "true");
     begin->AddArgument("eolmode", CommandFirstValue(database, "eolmode", kCommandModel, "none"));
     const char* const language = database->ConfigUseLanguage(false, m_pod->firmware);
@@ -425,7 +425,7 @@ EDEVSTS CDevZiriv::GetOutput(char* report, int size, bool direct)
 EDEVSTS CDevZiriv::ImageEnd(const char* filename)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevZiriv::ImageEnd(%s)", filename ? filename : "");
-    if (DevZirivForced(kCommandForceImageEnd) == 0)
+    if (DbCfgNumber(DB_CFGTAG_FORCEZIRIVUSEIMAGEEND) == 0)
         return DEV_STS_SUCCESS;
     if (!IsAlive())
         return DEV_STS_FAIL;

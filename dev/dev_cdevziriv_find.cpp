@@ -8,6 +8,7 @@
 #include <strings.h>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdevziriv_pod.h"
 #include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr unsigned kFindForceZirivOff = 1043;
 constexpr int kFindSlots = 2;
 
 struct FindModifier {
@@ -82,11 +82,8 @@ bool FindIsRegistered(const std::string& key)
 // Of the flatbed that is connected, or simulated.
 std::string FindFlatbedModel(const char* modeldirectory)
 {
-    constexpr unsigned kSimulationSection = 1003;
-    constexpr unsigned kSimulation = 1057;
-    constexpr unsigned kSimflatbed = 1059;
-    if (g_poscfg && strcmp(g_poscfg->Get(kSimulationSection, kSimulation), "true") == 0)
-        return g_poscfg->Get(kSimulationSection, kSimflatbed);
+    if (strcmp(DbCfgSetting(DB_CFGSECTION_SIMULATION, DB_CFGTAG_SIMULATION), "true") == 0)
+        return DbCfgSetting(DB_CFGSECTION_SIMULATION, DB_CFGTAG_SIMFLATBED);
     char path[512] = "";
     COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, "XMODELDIRX", modeldirectory);
     const OsPtr<char> configuration(COsUsb::DeviceConfigOnline(path, nullptr, nullptr, false, false));
@@ -163,7 +160,7 @@ EDEVSTS CDevZiriv::CheckForZirivInterfaceOpen()
         OsLogDebug("***we're running inside of velmond...");
         return DEV_STS_SUCCESS;
     }
-    if (DevZirivForced(kFindForceZirivOff) != 0) {
+    if (DbCfgNumber(DB_CFGTAG_FORCEZIRIVOFF) != 0) {
         OsLogDebugAt(OS_LOG_ENTRY, "***ForceZirivOff is set");
         return DEV_STS_SUCCESS;
     }

@@ -88,6 +88,3 @@ enum EDEVZIRIVMODIFIER : int {
 void DevZirivReadModifiers(const char* configuration);
 // The changed text; null when it stays as it is. A task has no reply.
 const char* DevZirivModify(EDEVZIRIVMODIFIER modifier, EDBID_FIRMWARE firmware, const char* task, const char* reply);
-
-// A setting of the driver as a number, 0 when it isn't set.
-int DevZirivForced(unsigned tag);

@@ -15,9 +15,9 @@
 #include "db/core/db_cdbnotify.h"
 #include "db/core/db_cdbstamps.h"
 #include "db/core/db_cdbversion.h"
+#include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -26,8 +26,6 @@ namespace {
 
 constexpr uint32_t kReplyBytes = 393216;
 constexpr unsigned kProfileCapacity = 64;
-constexpr int kDriverSection = 1001;
-constexpr int kForceSetAlwaysSets = 1022;
 
 // The sentinels before the first and behind the last capability.
 class CUNDEFINED : public CDbDatum {};
@@ -72,10 +70,7 @@ CDatabase::CDatabase(const char* interfaceopen)
         OsLogSerious("Nope nope nope...");
         return;
     }
-    if (g_poscfg) {
-        const char* const always = g_poscfg->Get(kDriverSection, kForceSetAlwaysSets);
-        m_state->setalways = always && strtol(always, nullptr, 0) != 0;
-    }
+    m_state->setalways = DbCfgNumber(DB_CFGTAG_FORCESETALWAYSSETS) != 0;
 
     const size_t size = g_posmem->ReportimageSize();
     m_state->interfaceopen = static_cast<char*>(OsAlloc(size));

@@ -9,8 +9,8 @@
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
+#include "db/core/db_cfg.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -87,7 +87,6 @@ constexpr EDBID kWindowAdd[] = {
 };
 
 constexpr EDBSTS kStatusOffline = 15;
-constexpr int kForceBarcodeSubCommandOff = 1046;
 
 // A setting that goes to the device, or null.
 CDbDatum* ForDevice(int window, EDBID id, int bin)
@@ -548,8 +547,7 @@ EDBSTS WriteBarcode(CDatabase* database, COsXmlTask* task, EDBBIN bin)
 
 EDBSTS CDatabase::MakeXmlBarCodeSubCommand(COsXmlTask* task, const char* camera)
 {
-    const char* const off = g_poscfg ? g_poscfg->Get(1001, kForceBarcodeSubCommandOff) : nullptr;
-    if (off && strtol(off, nullptr, 0) != 0) {
+    if (DbCfgNumber(DB_CFGTAG_FORCEBARCODESUBCOMMANDOFF) != 0) {
         OsLogDebug("Skipping <barcode> subcommand...");
         return DB_STS_SUCCESS;
     }

@@ -12,6 +12,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbconfigimpl.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_cfg.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdev.h"
 #include "os/config/os_coscfg.h"
@@ -22,10 +23,6 @@
 
 namespace {
 
-constexpr int kDriverSection = 1001;
-constexpr int kForceRemoveBw = 1020;
-constexpr int kFrameworkSection = 1;
-constexpr int kApplicationCorvel = 225;
 constexpr int kSorterFeatureAll = 0x30000000;
 
 // What a scanner tells of its feeder and of its flatbed apart; everything else holds for the model.
@@ -81,12 +78,6 @@ constexpr char kInquiryTemplate[] =
 bool IsOneOf(const char* id, const char* const* ids, size_t count)
 {
     return std::any_of(ids, ids + count, [=](const char* one) { return strcmp(one, id) == 0; });
-}
-
-bool IsSwitchedOn(int section, int tag)
-{
-    const char* const text = g_poscfg ? g_poscfg->Get(section, tag) : nullptr;
-    return text && strtol(text, nullptr, 0) != 0;
 }
 
 // The text between two tags, or with them; empty when there is none.
@@ -293,7 +284,7 @@ bool CDbConfigImpl::ProcessReportInquiry(const char* model, CDev* dev)
     }
     if (Find("cameratype_enum_front") && Find("cameratype_enum_rear"))
         Add("duplex");
-    if (IsSwitchedOn(kDriverSection, kForceRemoveBw)) {
+    if (DbCfgNumber(DB_CFGTAG_FORCEREMOVEBW) != 0) {
         OsLogDebug("cfg>>> ForceRemoveBw is set");
         Delete("imageformat_enum_bw");
     }
@@ -461,7 +452,7 @@ EOSSTS CDbConfigImpl::EnterReportinquirySupportedId(OsXmlCallback* element)
     EDBCONFIGTARGET target = DB_CONFIGTARGET_MODEL;
     if (IsOneOf(id, kFirmwareSupported, std::size(kFirmwareSupported)))
         target = FirmwareTarget();
-    else if (strcmp(id, "paperdetectable") == 0 && m_flatbed && !IsSwitchedOn(kFrameworkSection, kApplicationCorvel))
+    else if (strcmp(id, "paperdetectable") == 0 && m_flatbed && DbCfgNumber(OS_CFGTAG_APPLICATIONCORVEL) == 0)
         target = DB_CONFIGTARGET_FLATBED;
     Add(Key(id, target));
     return OS_STS_SUCCESS;

@@ -11,7 +11,7 @@
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
-#include "os/config/os_coscfg.h"
+#include "db/core/db_cfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
@@ -119,8 +119,7 @@ bool CDbIaImpl::IsSkipped() const
 {
     if (!CDbDatum::TestDbState(DB_STATE_COMMAND) && !CDbDatum::TestDbState(DB_STATE_GUI))
         return false;
-    const char* const skip = g_poscfg ? g_poscfg->Get(1001, 1044) : nullptr;  // SkipIAValidation
-    return skip && strtol(skip, nullptr, 0) != 0;
+    return DbCfgNumber(DB_CFGTAG_SKIPIAVALIDATION) != 0;
 }
 
 bool CDbIaImpl::NeedImageAddress(CDbDatum*) const

@@ -7,7 +7,6 @@
 #include <string>
 
 #include "db/core/db_cdbia.h"
-#include "os/config/os_coscfg.h"
 
 int DbValue(EDBID id, int otherwise)
 {
@@ -301,19 +300,3 @@ void DbSend(CDbDatum* item, const char* name, int number, EDBDEVICEDATA mask)
     item->CDbDatum::MakeXml(reinterpret_cast<long>(std::to_string(number).c_str()), mask, name);
 }
 
-// Numbers of the configuration
-
-int DbConfigNumber(uint32_t tag)
-{
-    constexpr uint32_t kFramework = 1;
-    constexpr uint32_t kDriver = 1001;
-    const char* const value = g_poscfg ? g_poscfg->Get(tag < 1000 ? kFramework : kDriver, tag) : nullptr;
-    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
-}
-
-int DbOverrideNumber(const char* variable, uint32_t tag)
-{
-    char text[16] = "";
-    COsCfg::GetEnv(variable, "", sizeof text, text);
-    return text[0] ? static_cast<int>(strtol(text, nullptr, 10)) : DbConfigNumber(tag);
-}

@@ -14,7 +14,7 @@
 
 #include "db/built/db_items.h"
 #include "db/core/db_cdatabase.h"
-
+#include "db/core/db_cfg.h"
 
 // The database that all items belong to.
 inline CDatabase* DbItems()
@@ -172,10 +172,3 @@ inline long DbPreviewValue(long value, long preview)
 
 // Sends a number under a name of its own.
 void DbSend(CDbDatum* item, const char* name, int number, EDBDEVICEDATA mask);
-
-// ---- Numbers of the configuration ----
-
-// A configuration value: the driver's own tags start at 1000, smaller ones are the framework's (OS_CFGTAG_...). 0 when unset.
-int DbConfigNumber(uint32_t tag);
-// A number that a developer can set: the environment variable, else the driver's configuration value, else 0.
-int DbOverrideNumber(const char* variable, uint32_t tag);

@@ -12,6 +12,7 @@
 #include "db/core/db_cdbnotify.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
+#include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
@@ -200,7 +201,6 @@ EOSSTS CDbProfileItem::LoadDatabaseResource(bool headeronly)
 namespace {
 
 constexpr uint32_t kRuntimeGroups = DB_GROUP_RUNTIME;
-constexpr int kForceProfileResetAll = 1005;
 
 // Counters, the scanner's lamps and the chosen stamp outlive a change of profile.
 constexpr EDBID kKeptValues[] = {
@@ -268,7 +268,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
         }
         return (datum->GetLookup()->groups & (kDbProfileGroups | kRuntimeGroups)) != 0;
     };
-    const bool keeps = !all && !DbDriverSetting(kForceProfileResetAll);
+    const bool keeps = !all && !DbCfgNumber(DB_CFGTAG_FORCEPROFILERESETALL);
     const bool reset = DbVisitSettings([&](CDbDatum* datum) {
         if (keeps && std::find(std::begin(kKeptValues), std::end(kKeptValues), datum->GetId()) != std::end(kKeptValues))
             return DbVisit::Skipped;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "db/core/db_cdbstamps.h"
+#include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
@@ -67,10 +68,9 @@ void CDbProfileListImpl::FirstRunCopy()
 int CDbProfileList::CheckConfig(EDBPROFILECONFIG mask)
 {
     constexpr int kNotRead = 2048;
-    constexpr uint32_t kForceProfileConfig = 1034;
     static int s_eprofileconfig = kNotRead;
     if (s_eprofileconfig == kNotRead)
-        s_eprofileconfig = DbDriverSetting(kForceProfileConfig) & DB_PROFILECONFIG_ALL;
+        s_eprofileconfig = DbCfgNumber(DB_CFGTAG_FORCEPROFILECONFIG) & DB_PROFILECONFIG_ALL;
     return s_eprofileconfig & mask;
 }
 

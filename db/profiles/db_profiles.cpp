@@ -17,13 +17,6 @@ constexpr unsigned char kProfileByteOrderMark = 0xEF;
 
 }  // namespace
 
-int DbDriverSetting(uint32_t tag)
-{
-    constexpr uint32_t kDriverIdentity = 1001;
-    const char* const value = g_poscfg ? g_poscfg->Get(kDriverIdentity, tag) : nullptr;
-    return value ? static_cast<int>(strtol(value, nullptr, 0)) : 0;
-}
-
 std::string DbProfileTime()
 {
     OsTimeRecord now{};

@@ -16,9 +16,6 @@ inline constexpr uint32_t kDbProfileBytes = 524288;  // of a document: the setti
 
 std::string DbProfileTime();  // now, as the driver's own profiles have it for their id: 17 digits
 
-// A number in the driver's own section of the configuration; 0 when it isn't set.
-int DbDriverSetting(uint32_t tag);
-
 // The path of a folder, or of a file in it.
 std::string DbProfilePath(EOSPATH kind, const char* name = nullptr);
 const char* DbFileName(const char* path);  // the part behind the last '/'

@@ -11,9 +11,9 @@
 #include <string>
 
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_cfg.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_services.h"
-#include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "tests/support/driver/database.h"
 
@@ -44,7 +44,7 @@ protected:
     }
 
     void SetScript(const std::string& text) { OsTestInstallation::Write(m_script, text); }
-    void Force(unsigned tag, const char* value) { g_poscfg->Set(1001, tag, value, false); }
+    void Force(EDBCFGTAG tag, const char* value) { g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, tag, value, false); }
     CDatabase* Database() { return m_database->Get(); }
 
     // Both steps of an open; the session begin's status.
@@ -94,7 +94,7 @@ TEST_F(Session, AsksABusyScannerAsOftenAsWanted)
     SetScript("answer resourcelock busy 3\n");
     ASSERT_EQ(Open(), DEV_STS_BUSY);
     EXPECT_EQ(Commands(), "interfaceopen resourcelock ");
-    Force(1003, "2");
+    Force(DB_CFGTAG_FORCEOPENTIMEOUT, "2");
     EXPECT_EQ(m_device->SessionBegin(nullptr), DEV_STS_SUCCESS);
     EXPECT_EQ(Commands().rfind("resourcelock resourcelock resourcelock sessionbegin ", 0), 0u);
 }

@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_cfg.h"
 #include "drv/drv_services.h"
-#include "os/config/os_coscfg.h"
 #include "tests/items/support/rules.h"
 
 // everything: a feeder with elevators 250 and 500 and a flatbed in the same scanner. A flatbed with a module of its own
@@ -139,8 +139,8 @@ TEST(PaperRules, MessagesByConfiguration)
         {"3", "4", "0", {"indicators=false", "indicatorswarmup=false", "indicatorsmode{none info warning error warmup}"}},
     };
     for (const auto& one : cases) {
-        g_poscfg->Set(1001, 1010, one.indicators, false);  // ForceIndicators
-        g_poscfg->Set(1001, 1009, one.warmup, false);      // ForceIndicatorsWarmup
+        g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCEINDICATORS, one.indicators, false);
+        g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCEINDICATORSWARMUP, one.warmup, false);
         setenv("ZOR_APPPROTOCOL", one.protocol, 1);
         OsTestDatabase database("everything");
         for (const char* const expectation : one.expected)

@@ -1,11 +1,9 @@
 // Profile files as they are found and handed in: damaged, partial, written by hand, and the file of the values that belong
 // to the machine.
 
-#include <sstream>
-
+#include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofileitem.h"
-#include "os/config/os_coscfg.h"
-#include "os/config/os_services.h"
+#include "drv/drv_services.h"
 #include "os/core/os_coslocale.h"
 #include "os/xml/os_cosxmltask.h"
 #include "tests/profiles/profiles_fixture.h"
@@ -175,18 +173,8 @@ TEST(LockedProfiles, NothingIsWritten)
 {
     OsTestInstallation installation;
     installation.AddModel();
-    static const OsCfgLookup kSections[] = {{"dsIdentity", 1001}, {nullptr, OS_CFG_LOCAL}};
-    static OsCfgLookup tags[35] = {};
-    for (int i = 0; i < 34; ++i)
-        tags[i] = {"", 1001 + i};
-    tags[34] = {nullptr, OS_CFG_LOCAL};
-    static OsCfgCell cells[2 * 35];
-    std::ostringstream arguments;
-    arguments << "<arguments><cfgsectionptr>" << static_cast<const void*>(kSections) << "</cfgsectionptr><cfgtagptr>"
-              << static_cast<const void*>(tags) << "</cfgtagptr><cfgdataptr>" << static_cast<void*>(cells)
-              << "</cfgdataptr></arguments>";
-    OsServicesStart(arguments.str().c_str(), 0);
-    ASSERT_EQ(g_poscfg->Set(1001, 1034, "0x109", false), 0);
+    ASSERT_TRUE(DrvServicesAcquire(nullptr));
+    g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCEPROFILECONFIG, "0x109", false);
     {
         OsTestDatabase database;
         EXPECT_EQ(std::string(database->ProfileReportProfileList()).find("<value>"), std::string::npos)
@@ -198,7 +186,7 @@ TEST(LockedProfiles, NothingIsWritten)
         for (const auto& entry : std::filesystem::directory_iterator(installation.Var("/zor_pilvo/profiles")))
             EXPECT_FALSE(entry.is_regular_file()) << entry.path();
     }
-    OsServicesStop();
+    DrvServicesRelease();
 }
 
 }  // namespace

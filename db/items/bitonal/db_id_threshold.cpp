@@ -14,7 +14,7 @@ EDBSTS CTHRESHOLD::FixAccess()
         return DbAccessIf(this, false);
     const int mode = DbValueInBin(DB_ID_HALFTONES, GetBin());
     const bool used = mode == DB_ID_HALFTONES_ENUM_AUTO || mode == DB_ID_HALFTONES_ENUM_THRESHOLDING;
-    if (!used && DbConfigNumber(OS_CFGTAG_APPLICATIONCORVEL) != 0)
+    if (!used && DbCfgNumber(OS_CFGTAG_APPLICATIONCORVEL) != 0)
         return DB_STS_SUCCESS;
     return DbAccessIf(this, used);
 }

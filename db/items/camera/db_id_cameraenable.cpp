@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "db/items/db_rules.h"
-#include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 
 namespace {
@@ -123,8 +122,7 @@ EDBSTS CCAMERAENABLE::Validate(EDBID_WINDOW window, int value)
     const bool rear = on(DB_BIN_BITONAL_REAR) || on(DB_BIN_COLOR_REAR);
     if (!front && !rear && !DbIsProfileApplied())
         return kNoCameraLeft;
-    const char* const rearonly = g_poscfg ? g_poscfg->Get(1001, 1045) : nullptr;  // ForceAllowRearOnly
-    if (rearonly && strtol(rearonly, nullptr, 0) != 0)
+    if (DbCfgNumber(DB_CFGTAG_FORCEALLOWREARONLY) != 0)
         return DB_STS_SUCCESS;
     const bool twosided = DbValue(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     return twosided && !(front && rear) ? kNoCameraLeft : DB_STS_SUCCESS;

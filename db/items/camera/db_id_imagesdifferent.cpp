@@ -4,11 +4,10 @@
 
 EDBSTS CIMAGESDIFFERENT::FixCurrent()
 {
-    constexpr uint32_t kForceSleeveDocumentFix = 1037;
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;
     const bool affected = DbWasModified({DB_ID_WINDOWBIN})
-                              ? DbConfigNumber(kForceSleeveDocumentFix) != 0 ||
+                              ? DbCfgNumber(DB_CFGTAG_FORCESLEEVEDOCUMENTFIX) != 0 ||
                                     DbValue(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED
                               : DbWasModified({DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_PAPERSOURCE,
                                                DB_ID_SLEEVEDOCUMENT, DB_ID_TOGGLEPATCH});

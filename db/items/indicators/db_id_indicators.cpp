@@ -5,7 +5,7 @@
 EDBSTS CINDICATORS::FixDefault()
 {
     int value = kDbFalse;
-    switch (DbForcedIndicators()) {
+    switch (DbCfgNumber(DB_CFGTAG_FORCEINDICATORS)) {
     case DB_INDICATORS_ON: value = kDbTrue; break;
     case DB_INDICATORS_BYAPPLICATION:
         switch (DbWhoIndicates()) {

@@ -33,7 +33,7 @@ EDBSTS CINDICATORSMODE::FixDefault()
         for (const int value : values)
             AddCurrentItem(value);
     };
-    switch (DbForcedIndicatorsWarmup()) {
+    switch (DbCfgNumber(DB_CFGTAG_FORCEINDICATORSWARMUP)) {
     case DB_INDICATORS_ON: OfferIndicators(this, {kIndicateWarning, kIndicateWarmup, kIndicateNone}); break;
     case DB_INDICATORS_ONLYWARMUP: OfferIndicators(this, {kIndicateWarmup, kIndicateNone}); break;
     case DB_INDICATORS_BYAPPLICATION:

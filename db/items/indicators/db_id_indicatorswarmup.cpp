@@ -7,7 +7,7 @@
 EDBSTS CINDICATORSWARMUP::FixDefault()
 {
     int value = kDbFalse;
-    switch (DbForcedIndicatorsWarmup()) {
+    switch (DbCfgNumber(DB_CFGTAG_FORCEINDICATORSWARMUP)) {
     case DB_INDICATORS_ON: value = kDbTrue; break;
     case DB_INDICATORS_BYAPPLICATION:
         switch (DbWhoIndicates()) {
@@ -25,10 +25,9 @@ EDBSTS CINDICATORSWARMUP::FixDefault()
 
 EDBSTS CINDICATORSWARMUP::FixCurrent()
 {
-    constexpr uint32_t kForceIndicatorsWarmupNoFix = 1014;
     CDbDatum* const modified = GetModified();
     if (DbModifiedId() == DB_ID_INDICATORS && modified->GetCurrentLong() == kDbFalse) {
-        const bool keep = DbConfigNumber(OS_CFGTAG_APPLICATIONBRISKO) != 0 || DbConfigNumber(kForceIndicatorsWarmupNoFix) != 0;
+        const bool keep = DbCfgNumber(OS_CFGTAG_APPLICATIONBRISKO) != 0 || DbCfgNumber(DB_CFGTAG_FORCEINDICATORSWARMUPNOFIX) != 0;
         SetCurrentLong(keep ? kDbTrue : kDbFalse);
     } else if (DbModifiedId() == DB_ID_INDICATORSMODE) {
         CDbEnum* const mode = static_cast<CDbEnum*>(modified);

@@ -4,22 +4,10 @@
 
 #include "os/config/os_coscfg.h"
 
-int DbForcedIndicators()
-{
-    constexpr uint32_t kForceIndicators = 1010;
-    return DbConfigNumber(kForceIndicators);
-}
-
-int DbForcedIndicatorsWarmup()
-{
-    constexpr uint32_t kForceIndicatorsWarmup = 1009;
-    return DbConfigNumber(kForceIndicatorsWarmup);
-}
-
 DbIndicatorClient DbWhoIndicates()
 {
     constexpr int kCurrentProtocol = 203;
-    if (DbConfigNumber(OS_CFGTAG_SANETWAINVERSION) >= 1)
+    if (DbCfgNumber(OS_CFGTAG_SANETWAINVERSION) >= 1)
         return DbIndicatorClient::Quiet;
     return COsCfg::GetEnvLong("ZOR_APPPROTOCOL", 0) < kCurrentProtocol ? DbIndicatorClient::Older : DbIndicatorClient::Current;
 }

@@ -11,8 +11,6 @@ enum : int {
     DB_INDICATORS_ASTHEYARE = 3,
     DB_INDICATORS_ONLYWARMUP = 4,
 };
-int DbForcedIndicators();
-int DbForcedIndicatorsWarmup();
 
 enum class DbIndicatorClient {
     Quiet,    // the scan interface shows its own

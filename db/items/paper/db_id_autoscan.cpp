@@ -6,9 +6,8 @@
 // Only a developer's override offers something else than off.
 EDBSTS CAUTOSCAN::FixDefault()
 {
-    constexpr uint32_t kForceAutoScan = 1052;
     CDbEnum::FixDefault();
-    const int forced = DbOverrideNumber("ZOR_FORCEAUTOSCAN", kForceAutoScan);
+    const int forced = COsCfg::GetEnvLong("ZOR_FORCEAUTOSCAN", DbCfgNumber(DB_CFGTAG_FORCEAUTOSCAN));
     if (forced != 0 && forced != 1)
         return DB_STS_SUCCESS;
     const int only = forced ? DB_ID_AUTOSCAN_ENUM_TRUE : DB_ID_AUTOSCAN_ENUM_FALSE;

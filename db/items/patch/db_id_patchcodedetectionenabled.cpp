@@ -6,13 +6,12 @@
 
 EDBSTS CPATCHCODEDETECTIONENABLED::FixDefault()
 {
-    constexpr uint32_t kForcePatchCodeDetectionEnabled = 1023;
     constexpr int kFirstWithoutDetection = 205;
     const EDBSTS status = DbIaFixDefault(this);
     if (!DbItems()->GetDbIa())
         return status;
     int value = kDbFalse;
-    switch (DbConfigNumber(kForcePatchCodeDetectionEnabled)) {
+    switch (DbCfgNumber(DB_CFGTAG_FORCEPATCHCODEDETECTIONENABLED)) {
     case 0: return status;
     case 1: break;
     case 2: value = kDbTrue; break;

@@ -81,8 +81,7 @@ bool DbHasShape(const char* text, const char* shape)
 // A front end can ask to have nothing checked that belongs together, while it stores settings one by one.
 static bool IsPrintingCheckSkipped()
 {
-    constexpr uint32_t kSkipIAValidation = 1044;
-    return (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_GUI)) && DbConfigNumber(kSkipIAValidation) != 0;
+    return (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_GUI)) && DbCfgNumber(DB_CFGTAG_SKIPIAVALIDATION) != 0;
 }
 
 EDBSTS DbValidatePrinterIndex(CDbRange* item, EDBID_WINDOW window, int value, const char* excess)

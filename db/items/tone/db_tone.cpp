@@ -40,5 +40,5 @@ EDBSTS DbListedModes(CDbEnum* item, const char* key)
 bool DbIsCompressionAllowed()
 {
     return !DbItems()->ConfigEnumExists("compressionallowed", "false", DB_CONFIGTARGET_MODEL) &&
-           DbConfigNumber(OS_CFGTAG_SANETWAINVERSION) <= 0;
+           DbCfgNumber(OS_CFGTAG_SANETWAINVERSION) <= 0;
 }

@@ -9,7 +9,6 @@ EDBSTS CXFERCOUNT::FixAccess() { return DbCountAccess(this, DB_ACCESS_DISABLEDRW
 
 void CXFERCOUNT::MakeXml(long value, EDBDEVICEDATA mask)
 {
-    constexpr uint32_t kForceImageCount = 1027;
     if (DbValue(DB_ID_PREVIEWMODE) == kDbTrue) {
         // A preview is one sheet.
         int images = 0;
@@ -25,6 +24,6 @@ void CXFERCOUNT::MakeXml(long value, EDBDEVICEDATA mask)
         return CDbRange::MakeXml(0, mask);
     if (DbValue(DB_ID_PAGECOUNT) > 0 || DbForcedSheetCount() >= 1)
         return;  // the sheet count has written it
-    const int forced = DbConfigNumber(kForceImageCount);
+    const int forced = DbCfgNumber(DB_CFGTAG_FORCEIMAGECOUNT);
     CDbRange::MakeXml(forced >= 1 ? forced : value, mask);
 }

@@ -20,15 +20,14 @@ bool DbIsCountOver(EDBID other)
 EDBSTS DbCountAccess(CDbRange* item, EDBACCESS off)
 {
     const bool once = DbValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN && item->GetCurrentLong() >= 2 &&
-                      DbConfigNumber(OS_CFGTAG_FORCEREPEATPLATEN) == 0;
+                      DbCfgNumber(OS_CFGTAG_FORCEREPEATPLATEN) == 0;
     return DbAccessIf(item, !once, DB_ACCESS_READWRITE, off);
 }
 
 int DbForcedSheetCount()
 {
-    constexpr uint32_t kForceSheetCount = 1026;
     const int sheets = COsCfg::GetEnvLong("ZOR_SHEETCOUNT", 0);
-    return sheets >= 1 ? sheets : DbConfigNumber(kForceSheetCount);
+    return sheets >= 1 ? sheets : DbCfgNumber(DB_CFGTAG_FORCESHEETCOUNT);
 }
 
 bool DbIsFeederCounting()
