@@ -164,5 +164,8 @@ TEST(BarcodeRules, SearchAPartOfThePage)
          {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument",
           "frontcolor.barcodesearchregionheight=6000", "frontcolor.barcodesearchregionoffsety=9000", "sheetheight=12000"},
          {"frontcolor.barcodesearchregionheight=3000", "frontbitonal.barcodesearchregionoffsety=9000"}},
+        {"in both images of the side", "everything",
+         {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument", "frontbitonal.barcodesearchregionoffsetx=20400"},
+         {"frontcolor.barcodesearchregionoffsetx=16800"}},
     });
 }

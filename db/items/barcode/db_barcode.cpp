@@ -91,6 +91,9 @@ EDBSTS DbFitBarcodeRegion(CDbRange* extent, CDbDatum* offset, int sheet)
     const int start = value(offset, 0);
     const int length = value(extent, sheet);
     const int min = extent->GetMin();
+    // The side's other image may have moved the new offset back since this one took it.
+    if (DbWasModified({offset->GetId()}) && offset->GetCurrentLong() != start)
+        offset->SetCurrentLong(start);
     if (start + length <= sheet) {
         extent->SetCurrentLong(length);
     } else if (sheet - start >= min) {
