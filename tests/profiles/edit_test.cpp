@@ -17,6 +17,9 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
     Set(DB_ID_LOWPOWERMODEUNIQUE, kDbTrue);
     Set(DB_ID_ADFTIMEOUTENABLED, kDbTrue);
     Set(DB_ID_ENERGYSTAR, 42);
+    Set(DB_ID_SIDESDIFFERENT, kDbTrue);  // both images of the front; of the rear's, the scanner chooses one
+    SetImage(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT, kDbTrue);
+    SetImage(DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_REAR, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM);
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
     EXPECT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "a < b ]]> c & d"), 0);
     EXPECT_TRUE(Database()->ProfileIsModified());
@@ -31,6 +34,8 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
     EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
     EXPECT_EQ(Get(DB_ID_ADFTIMEOUTENABLED), kDbTrue);
     EXPECT_EQ(Get(DB_ID_ENERGYSTAR), 42);
+    EXPECT_TRUE(Database()->GetCameraEnable(DB_BIN_BITONAL_FRONT));
+    EXPECT_EQ(GetImage(DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_REAR), DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM);
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
     EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "a < b ]] > c & d");
     EXPECT_FALSE(Database()->ProfileIsModified());

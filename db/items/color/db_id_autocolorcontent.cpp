@@ -9,6 +9,9 @@ namespace {
 // Both kinds of image are wanted of the sides that a document has (EDBID_INPUTDOCUMENT), the bin's among them.
 bool AreBothWanted(EDBBIN bin, int sides)
 {
+    // A profile may want both kinds of one side and leave the choice on the other: each camera's change looks at its own.
+    if (DbIsProfileApplied())
+        return false;
     if (sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && DbIsFrontBin(bin) != (sides == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT))
         return false;
     return (DbIsCameraOn(DB_BIN_COLOR_FRONT) || DbIsCameraOn(DB_BIN_COLOR_REAR)) &&
