@@ -251,6 +251,11 @@ EDBSTS CDatabase::ResetCurrent(CDbDatum* datum)
     case DB_CONTAINERTYPE_STRING: StringOf(datum)->Reset(); break;
     default: OsLogError("Bad container..."); return DB_STS_BADCONTAINER;
     }
+    // A length may be the default of a longer sheet than there is now. Others follow it, so it is made to fit first.
+    if (datum->GetId() == DB_ID_SUPPORTEDSIZES || datum->GetId() == DB_ID_WINDOWSIZE)
+        FixImagePresetFromPhysicalHeightAdjust(datum);
+    else if (datum->GetId() == DB_ID_FRAMEHEIGHT)
+        FixRangeFromPhysicalHeightAdjust(datum, false, false);
     FixCurrentAll(datum);
     return DB_STS_SUCCESS;
 }

@@ -18,12 +18,6 @@ EDBSTS CWINDOWSIZE::FixDefault()
     return CDbEnum::FixDefault();
 }
 
-void CWINDOWSIZE::Reset()
-{
-    CDbEnum::Reset();
-    DbKeepToSheet(this);
-}
-
 EDBSTS CWINDOWSIZE::FixAccess()
 {
     return AccessOfWindowSize(this, DbCroppingMode(0, GetBin()));

@@ -45,9 +45,3 @@ void DbFitPageSizes(CDbEnum* item)
         item->AddDefaultItem(size);
     db->EnumSizeConstrainDefaultList(item);
 }
-
-void DbKeepToSheet(CDbEnum* item)
-{
-    if (!DbIsProfileApplied())
-        DbItems()->FixImagePresetFromPhysicalHeightAdjust(item);
-}

@@ -18,8 +18,6 @@ bool DbIsCroppedAnew(const CDbDatum* item);
 bool DbOffersFreeSize();
 // Leaves the sizes that fit the model's sheet, and adds the user's own ones.
 void DbFitPageSizes(CDbEnum* item);
-// Takes out of a list that was reset what is longer than the sheet is now. While a profile is applied, its sheet is yet to come.
-void DbKeepToSheet(CDbEnum* item);
 
 // The rules of the frame's four lengths.
 EDBSTS DbFrameFixDefault(CDbRange* item);

@@ -31,12 +31,6 @@ EDBSTS CSUPPORTEDSIZES::FixDefault()
     return DbItems()->FixImagePresetFromPhysicalHeightAdjust(this);
 }
 
-void CSUPPORTEDSIZES::Reset()
-{
-    CDbEnum::Reset();
-    DbKeepToSheet(this);
-}
-
 EDBSTS CSUPPORTEDSIZES::FixAccess()
 {
     const EDBBIN bin = DbItems()->GetBinFromWindowBin(DbItems()->GetWindowBin());
