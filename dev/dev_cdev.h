@@ -36,7 +36,7 @@ public:
 
     // Status and texts
     const char* GetLexiconStatus(EDEVSTS status);
-    int GetDeviceStatus();  // 2: every loaded module is online; 3: not so
+    int GetDeviceStatus();  // kDevAllOnline or kDevNotAllOnline
     EDEVSTS GetDeviceStatusCallback();  // of the latest value that the scanner was asked for or handed
     void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);

@@ -130,8 +130,7 @@ void CDevData::DestroyOnlineFile(EDBID_FIRMWARE firmware)
 
 EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, CDev* dev)
 {
-    constexpr int kOnline = 2;
-    if (!dev || dev->GetDeviceStatus() != kOnline)
+    if (!dev || dev->GetDeviceStatus() != kDevAllOnline)
         return OS_STS_SUCCESS;
     OsTimeRecord now{};
     char time[20] = "";

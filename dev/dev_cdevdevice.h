@@ -40,7 +40,7 @@ public:
 
     // State
     void SetDeviceStatus(EDBID_FIRMWARE firmware, int online);  // 1 online, 0 offline
-    int GetDeviceStatus();  // 2: every loaded module is online; 3: not so
+    int GetDeviceStatus();  // kDevAllOnline or kDevNotAllOnline
     int GetFirmware();      // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
     void WIAMode(EDEVWIAMODE mode);
     int GetLampWarmupTimeout();  // milliseconds; -1000 when the scanner didn't say

@@ -91,10 +91,8 @@ bool CDevDevice::IsOnline(EDBID_FIRMWARE firmware)
 
 int CDevDevice::GetDeviceStatus()
 {
-    constexpr int kAllOnline = 2;
-    constexpr int kNotAllOnline = 3;
     const OsSpinGuard lock(g_devonlinelock);
-    return m_onlinestatus == kDevOnline ? kAllOnline : kNotAllOnline;
+    return m_onlinestatus == kDevOnline ? kDevAllOnline : kDevNotAllOnline;
 }
 
 EOSSTS CDevDevice::CallBackSetDeviceStatusAdf(void* argument)

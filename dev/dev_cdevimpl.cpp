@@ -49,14 +49,17 @@ const char* CDevImpl::GetLexiconStatus(EDEVSTS status)
 
 int CDevImpl::GetDeviceStatus()
 {
-    constexpr int kOffline = 3;
-    return m_pod->devdevice ? m_pod->devdevice->GetDeviceStatus() : kOffline;
+    return m_pod->devdevice ? m_pod->devdevice->GetDeviceStatus() : kDevNotAllOnline;
 }
 
 bool CDevImpl::IsOnline()
 {
-    constexpr int kAllOnline = 2;
-    return GetDeviceStatus() == kAllOnline;
+    return GetDeviceStatus() == kDevAllOnline;
+}
+
+int CDevImpl::GetDriverState()
+{
+    return g_poslog ? g_poslog->GetDsState() : int{DRV_STATE_CLOSED};
 }
 
 EDEVSTS CDevImpl::GetDeviceStatusCallback()

@@ -459,6 +459,8 @@ public:
     DevImplPod* m_pod = nullptr;
 
 private:
+    static int GetDriverState();  // an EDRVSTATE, or 9 after the session's end
+
     // The hosts in use that have image processing or a drvlet. Null: this slot needs none, or there is no flatbed.
     struct ZirivSlots {
         CDevZiriv* adf;

@@ -21,9 +21,6 @@
 // Guards the event slots of all device objects.
 static OsSpinWord s_eventlock = nullptr;
 
-// In these states nobody waits for images.
-static constexpr int kEventNoScan = 4;
-
 // For the log, and for the front end.
 struct EventWords {
     const char* name;
@@ -53,7 +50,7 @@ void CDevImpl::LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware)
 {
     if (event != DEV_EVENT_DEVICEOFFLINE && event != DEV_EVENT_DEVICEONLINE)
         return;
-    if (!g_poslog || g_poslog->GetDsState() <= kEventNoScan || firmware != DB_ID_FIRMWARE_ENUM_ADF || !m_pod->devdevice)
+    if (GetDriverState() <= DRV_STATE_SESSION || firmware != DB_ID_FIRMWARE_ENUM_ADF || !m_pod->devdevice)
         return;
     const std::string_view type = DevConfigText(m_pod->database, "devicetypeflatbed");
     if (type != "flatbedaccessory" && type != "flatbedintegrated")
@@ -177,7 +174,7 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
         return slot.kind == DEV_EVENT_DEVICEOFFLINE || slot.kind == DEV_EVENT_DEVICEONLINE;
     });
     const bool isoffline = connection != list.rend() && connection->kind == DEV_EVENT_DEVICEOFFLINE;
-    const bool skipimages = !g_poslog || g_poslog->GetDsState() <= kEventNoScan || isoffline || IsImageAvailableKnown();
+    const bool skipimages = GetDriverState() <= DRV_STATE_SESSION || isoffline || IsImageAvailableKnown();
     const char* const folder = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
     bool opencomplete = false;
 

@@ -195,8 +195,7 @@ EDEVSTS CDevImpl::ScanRequestStop(EDEVSTOPACTION action)
 
 void CDevImpl::ScanEnd()
 {
-    constexpr int kOpenWithoutSession = 3;
-    if ((!g_poslog || g_poslog->GetDsState() <= kOpenWithoutSession) && !ScanIsScanning())
+    if (GetDriverState() <= DRV_STATE_OPEN && !ScanIsScanning())
         return;
     bool scanned;
     {

@@ -209,6 +209,5 @@ int CDevImpl::ScanIsFeederLoaded(bool force)
         const int loaded = ScanGetCurrentFeederLoaded(scanning);
         return loaded ? loaded : kDbFalse;
     }
-    constexpr int kSessionHeld = 5;  // the session holds the scanner, and nothing more
-    return g_poslog && g_poslog->GetDsState() == kSessionHeld && !scanning && !force ? kDbFalse : kDbTrue;
+    return GetDriverState() == DRV_STATE_HELD && !scanning && !force ? kDbFalse : kDbTrue;
 }

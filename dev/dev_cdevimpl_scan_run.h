@@ -79,11 +79,7 @@ private:
     void Record(EDEVSTS outcome);
 
     bool IsStopped() const { return m_thread->GetCommand() != OS_THREADCMD_RUN; }
-    bool IsOffline()
-    {
-        constexpr int kOffline = 3;
-        return m_module.GetDeviceStatus() == kOffline;
-    }
+    bool IsOffline() { return m_module.GetDeviceStatus() == kDevNotAllOnline; }
     bool UsesZiriv() { return DevScanUsesZiriv(m_devimpl); }
     void Message(EDEVMSG message, int number = 0) { m_module.MessageProc(DEV_DLG_SCANNING, message, nullptr, number); }
     void Drop(const char* why);

@@ -21,7 +21,6 @@
 
 static constexpr EDBID_FIRMWARE kSessionAdf = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE kSessionFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-static constexpr int kSessionOffline = 3;  // of the modules' combined status
 
 EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
 {
@@ -81,7 +80,7 @@ EDEVSTS CDevImpl::BeginSessions()
 
     if (const EDEVSTS ziriv = ZirivSessionBegin())
         return ziriv;
-    if (device->GetDeviceStatus() == kSessionOffline) {
+    if (device->GetDeviceStatus() == kDevNotAllOnline) {
         OsLogError("We went offline during the startup...");
         return DEV_STS_SUCCESS;  // the caller finds it out by the device's status
     }
@@ -103,7 +102,7 @@ EDEVSTS CDevImpl::BeginBothSessions()
         OsLogError("SessionBegin failed for the adf...%d", status);
         return status;
     }
-    if (HasFlatbed() && device->GetDeviceStatus() == kSessionOffline) {
+    if (HasFlatbed() && device->GetDeviceStatus() == kDevNotAllOnline) {
         OsLogError("Flatbed was removed while we were opening the adf...");
         DropFlatbed();
     }

@@ -42,6 +42,16 @@ enum EDEVSTS : int32_t {
     DEV_STS_LAST = 32,
 };
 
+// What the driver does for its front end. It tells the log, where the device session reads it.
+enum EDRVSTATE : int32_t {
+    DRV_STATE_CLOSED = 1,
+    DRV_STATE_OPEN = 3,
+    DRV_STATE_SESSION = 4,   // other processes may use the scanner
+    DRV_STATE_HELD = 5,
+    DRV_STATE_SCANNING = 6,
+    DRV_STATE_IMAGEOUT = 7,  // the front end holds an image
+};
+
 // The front end that opens the device.
 enum EDEVDRIVER : int32_t { DEV_DRIVER_APPLICATION = 1, DEV_DRIVER_WIA = 2, DEV_DRIVER_STI = 3 };
 
@@ -131,6 +141,10 @@ enum EDEVSTOPACTION : int32_t {
     DEV_STOPACTION_CANCEL = 2,
     DEV_STOPACTION_DISCONNECTED = 3,
 };
+
+// The answers of GetDeviceStatus, which sees all loaded modules as one scanner.
+inline constexpr int kDevAllOnline = 2;
+inline constexpr int kDevNotAllOnline = 3;
 
 enum EDEVCMDTYPE : int32_t { DEV_CMDTYPE_SET = 0, DEV_CMDTYPE_GET = 1 };
 

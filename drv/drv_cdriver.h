@@ -19,16 +19,6 @@ class COsXmlTask;
 
 enum EDRVSCANTYPE : int32_t { DRV_SCANTYPE_NORMAL = 1, DRV_SCANTYPE_PREVIEW = 2, DRV_SCANTYPE_AUTOCOLORLEARN = 3 };
 
-// The device session reads the state from the log and acts on whether it is above 3 or 4.
-enum EDRVSTATE : int32_t {
-    DRV_STATE_CLOSED = 1,
-    DRV_STATE_OPEN = 3,
-    DRV_STATE_SESSION = 4,   // other processes may use the scanner
-    DRV_STATE_HELD = 5,
-    DRV_STATE_SCANNING = 6,
-    DRV_STATE_IMAGEOUT = 7,  // the front end holds an image
-};
-
 class CDriver {
 public:
     // command: held by whoever calls Process or Close. A scan that goes on by itself takes it, too.

@@ -305,7 +305,6 @@ void CDrvProcessCommands::RestrictValues(const std::string& setsupport)
 
 const char* CDrvProcessCommands::SessionBegin()
 {
-    constexpr int kAllOnline = 2;
     if (m_sessionopened)
         return SessionBeginAgain();
     CDatabase* const database = m_driver->GetDatabase();
@@ -318,7 +317,7 @@ const char* CDrvProcessCommands::SessionBegin()
         database->ConfigSetString("profileitem", profile->value.c_str(), DB_CONFIGTARGET_MODEL);
 
     EDEVSTS status = dev->SessionBegin(CDriver::Message);
-    if (status == DEV_STS_SUCCESS && dev->GetDeviceStatus() != kAllOnline)
+    if (status == DEV_STS_SUCCESS && dev->GetDeviceStatus() != kDevAllOnline)
         status = DEV_STS_DISCONNECTED;
     if (status != DEV_STS_SUCCESS) {
         dev->ResourceUnlock();  // a failed begin leaves the scanner locked
@@ -334,10 +333,9 @@ const char* CDrvProcessCommands::SessionBegin()
 
 const char* CDrvProcessCommands::SessionBeginAgain()
 {
-    constexpr int kAllOnline = 2;
     if (Find("setsupport"))
         return Answer("fail");  // such wishes count only at the first begin
-    if (m_driver->GetDev()->GetDeviceStatus() != kAllOnline)
+    if (m_driver->GetDev()->GetDeviceStatus() != kDevAllOnline)
         return Answer(DEV_STS_DISCONNECTED);
     const std::string profile = Text("profileitem");
     if (m_driver->GetDatabase()->ProfileSetCurrent(profile.empty() ? "Default" : profile.c_str()) != OS_STS_SUCCESS)

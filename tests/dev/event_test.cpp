@@ -18,8 +18,7 @@ class DriverEvents : public testing::Test {
 protected:
     DriverEvents()
     {
-        constexpr int kScanning = 6;
-        g_poslog->SetDsState(kScanning);
+        g_poslog->SetDsState(DRV_STATE_SCANNING);
         m_device.AllowNotifyImageAvailable(true);
     }
 
@@ -87,7 +86,7 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
          "devicebutton(1) lampswarming(5) "},
         {"all but buttons and the connection during an internal scan", [this] { m_device.SkipSendingEvent(true); },
          "devicebutton(1) "},
-        {"images when no scan runs", [] { g_poslog->SetDsState(4); }, "devicebutton(1) lampswarming(5) "},
+        {"images when no scan runs", [] { g_poslog->SetDsState(DRV_STATE_SESSION); }, "devicebutton(1) lampswarming(5) "},
         {"images when the scanner is gone", [this] { Raise(DEV_EVENT_DEVICEOFFLINE); },
          "deviceoffline() devicebutton(1) lampswarming(5) "},
         {"but not when it has come back",
@@ -100,7 +99,7 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
     for (const auto& each : cases) {
         m_device.AllowNotifyImageAvailable(true);
         m_device.SkipSendingEvent(false);
-        g_poslog->SetDsState(6);
+        g_poslog->SetDsState(DRV_STATE_SCANNING);
         each.prepare();
         EXPECT_EQ(Raise(DEV_EVENT_DEVICEBUTTON, "1", "adf"), 0);
         EXPECT_EQ(Raise(DEV_EVENT_IMAGEAVAILABLE), 0);

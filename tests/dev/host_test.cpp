@@ -123,9 +123,9 @@ TEST_F(ModuleHost, IsOnlineWhenAllModulesAre)
 {
     OpenFlatbedToo();
     m_host.SetDeviceStatus(kAdf, 1);
-    EXPECT_EQ(m_host.GetDeviceStatus(), 3);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevNotAllOnline);
     m_host.SetDeviceStatus(kFlatbed, 1);
-    EXPECT_EQ(m_host.GetDeviceStatus(), 2);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevAllOnline);
 
     char document[512];
     const auto report = [&](const char* online) {
@@ -136,23 +136,23 @@ TEST_F(ModuleHost, IsOnlineWhenAllModulesAre)
         CDevDevice::CallBackSetDeviceStatusAdf(document);
     };
     report("TRUE");
-    EXPECT_EQ(m_host.GetDeviceStatus(), 3);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevNotAllOnline);
     EXPECT_EQ(m_database->GetCurrentLongFromId(DB_ID_DEVICEONLINE), 1);
     report("true");
-    EXPECT_EQ(m_host.GetDeviceStatus(), 2);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevAllOnline);
     EXPECT_EQ(m_database->GetCurrentLongFromId(DB_ID_DEVICEONLINE), 2);
     CDevDevice::CallBackSetDeviceStatusAdf(nullptr);
     CDevDevice::CallBackSetDeviceStatusAdf(strcpy(document, "<callback></callback>"));
-    EXPECT_EQ(m_host.GetDeviceStatus(), 2);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevAllOnline);
 }
 
 TEST_F(ModuleHost, HearsOfAPulledCable)
 {
     m_module.SetScript("after 10 disconnected\n");
     Begin();
-    for (int i = 0; i < 5000 && m_host.GetDeviceStatus() != 3; ++i)
+    for (int i = 0; i < 5000 && m_host.GetDeviceStatus() != kDevNotAllOnline; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    EXPECT_EQ(m_host.GetDeviceStatus(), 3);
+    EXPECT_EQ(m_host.GetDeviceStatus(), kDevNotAllOnline);
     EXPECT_EQ(m_host.GetConfig(kAdf, DB_ID_ENERGYSTAR), DEV_STS_DISCONNECTED);
 }
 

@@ -77,7 +77,7 @@ protected:
 TEST_F(Session, OpensCompletesAndCloses)
 {
     ASSERT_EQ(Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(m_device->GetDeviceStatus(), 2);
+    EXPECT_EQ(m_device->GetDeviceStatus(), kDevAllOnline);
     EXPECT_EQ(std::string(m_device->GetDriverEventName()).rfind("DriverEvent_", 0), 0u);
     EXPECT_NE(std::string(m_device->GetReportInquiry()).find("Demo 1000"), std::string::npos);
     // Locked before the session begins, free for others at the end.
