@@ -31,8 +31,13 @@ struct DevCallbackValue {
 };
 
 // The host that registered the callback, or null after a complaint.
-CDevDevice* DevCallbackHost(const char* document, const char* name)
+CDevDevice* DevCallbackHost(const char* document, const char* name, const char* module)
 {
+    if (!document) {
+        OsLogSerious("a_pvArg is null...");
+        return nullptr;
+    }
+    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> %s(%s) %s", name, module, document);
     const DevCallbackValue callback(document, "<callbackname>", "</callbackname>");
     if (strcmp(callback.text, name) != 0) {
         OsLogSerious("Unknown callbackname <%s>...", callback.text);
@@ -98,12 +103,7 @@ int CDevDevice::GetDeviceStatus()
 EOSSTS CDevDevice::CallBackSetDeviceStatusAdf(void* argument)
 {
     const char* const document = static_cast<const char*>(argument);
-    if (!document) {
-        OsLogSerious("a_pvArg is null...");
-        return OS_STS_SUCCESS;
-    }
-    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> connectionchange(adf) %s", document);
-    CDevDevice* const host = DevCallbackHost(document, "connectionchange");
+    CDevDevice* const host = DevCallbackHost(document, "connectionchange", "adf");
     if (!host)
         return OS_STS_SUCCESS;
     if (const DevCallbackValue wire(document, "<wire>", "</wire>"); wire.text[0])
@@ -115,12 +115,7 @@ EOSSTS CDevDevice::CallBackSetDeviceStatusAdf(void* argument)
 EOSSTS CDevDevice::CallBackSetDeviceStatusFlatbed(void* argument)
 {
     const char* const document = static_cast<const char*>(argument);
-    if (!document) {
-        OsLogSerious("a_pvArg is null...");
-        return OS_STS_SUCCESS;
-    }
-    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> connectionchange(flatbed) %s", document);
-    if (CDevDevice* const host = DevCallbackHost(document, "connectionchange"))
+    if (CDevDevice* const host = DevCallbackHost(document, "connectionchange", "flatbed"))
         host->SetDeviceStatus(DB_ID_FIRMWARE_ENUM_FLATBED, DevIsReportedOnline(document));
     return OS_STS_SUCCESS;
 }
@@ -128,12 +123,7 @@ EOSSTS CDevDevice::CallBackSetDeviceStatusFlatbed(void* argument)
 EOSSTS CDevDevice::CallBackPnpChange(void* argument)
 {
     const char* const document = static_cast<const char*>(argument);
-    if (!document) {
-        OsLogSerious("a_pvArg is null...");
-        return OS_STS_SUCCESS;
-    }
-    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> pnpchange(adf) %s", document);
-    if (CDevDevice* const host = DevCallbackHost(document, "pnpchange"))
+    if (CDevDevice* const host = DevCallbackHost(document, "pnpchange", "adf"))
         host->m_device->PnpChange(document);
     return OS_STS_SUCCESS;
 }

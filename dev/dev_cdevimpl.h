@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <string>
+#include <vector>
 
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
@@ -489,6 +490,7 @@ private:
     EDEVSTS SendAttributes(EDBID_FIRMWARE slot, CDevZiriv* ziriv, bool setupscan);
 
     void LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware);
+    bool TakeDriverEvents(std::vector<DevEventSlot>& list);
     bool IsImageAvailableKnown();
 
     EDEVSTS DiagnosticSend(EDEVSTS (CDevDevice::*command)(EDBID_FIRMWARE));

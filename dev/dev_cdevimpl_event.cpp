@@ -124,29 +124,11 @@ void CDevImpl::AllowNotifyImageAvailable(bool allow)
 
 // ---- Reporting ----
 
-// A TWAIN application that lets the settings program scan hears of images once for each scan request.
-bool CDevImpl::IsImageAvailableKnown()
-{
-    CDatabase* const database = m_pod->database;
-    const auto is = [database](const char* key, const char* value) { return strcasecmp(DevConfigText(database, key), value) == 0; };
-    if (strcmp(DevConfigText(database, "callername"), "twain") != 0 || !is("state-uimode", "scan"))
-        return false;
-    CDbDatum* const imagecount = database->Find(DB_ID_XFERCOUNT);
-    return imagecount && database->GetCurrentLongNoCallback(imagecount) >= 1 && is("state-requestscan", "true") &&
-           is("state-imageavailablesent", "true");
-}
-
-EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
+// The queued events, oldest first. They leave the table, so that a reply can be written without its lock; a table with an
+// event that nobody knows stays as it is.
+bool CDevImpl::TakeDriverEvents(std::vector<DevEventSlot>& list)
 {
     DevEvents& events = m_pod->events;
-    const auto fail = [task] {
-        task->StartTask(0, 0, "fail", nullptr);
-        task->FinalizeTask();
-        return DEV_STS_FAIL;
-    };
-
-    // Taken out of the table at once; the reply is written without the lock.
-    std::vector<DevEventSlot> list;
     list.reserve(kDevEventSlots);
     int unknown = DEV_EVENT_UNDEFINED;
     {
@@ -161,13 +143,32 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
         if (unknown == DEV_EVENT_UNDEFINED)
             std::fill_n(events.slots, list.size(), DevEventSlot{});
     }
-    if (list.empty()) {
+    if (list.empty())
         OsLogDebug("No event in the queue");
-        return fail();
-    }
-    if (unknown != DEV_EVENT_UNDEFINED) {
+    else if (unknown != DEV_EVENT_UNDEFINED)
         OsLogSerious("Unrecognized the event %d...", unknown);
-        return fail();
+    return !list.empty() && unknown == DEV_EVENT_UNDEFINED;
+}
+
+// A TWAIN application that lets the settings program scan hears of images once for each scan request.
+bool CDevImpl::IsImageAvailableKnown()
+{
+    CDatabase* const database = m_pod->database;
+    const auto is = [database](const char* key, const char* value) { return strcasecmp(DevConfigText(database, key), value) == 0; };
+    if (strcmp(DevConfigText(database, "callername"), "twain") != 0 || !is("state-uimode", "scan"))
+        return false;
+    CDbDatum* const imagecount = database->Find(DB_ID_XFERCOUNT);
+    return imagecount && database->GetCurrentLongNoCallback(imagecount) >= 1 && is("state-requestscan", "true") &&
+           is("state-imageavailablesent", "true");
+}
+
+EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
+{
+    std::vector<DevEventSlot> list;
+    if (!TakeDriverEvents(list)) {
+        task->StartTask(0, 0, "fail", nullptr);
+        task->FinalizeTask();
+        return DEV_STS_FAIL;
     }
 
     const auto connection = std::find_if(list.rbegin(), list.rend(), [](const DevEventSlot& slot) {
@@ -207,9 +208,14 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
 
 // ---- Callbacks of the scanner's modules ----
 
-// The device object to which a button's document belongs, or null.
-static CDevImpl* EventGetButtonOwner(const char* document)
+// The device object to which a button's document belongs, or null after a complaint.
+static CDevImpl* EventGetButtonOwner(const char* document, const char* module)
 {
+    if (!document) {
+        OsLogSerious("a_pvArg is null...");
+        return nullptr;
+    }
+    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> buttonevent(%s) %s", module, document);
     char text[64];
     COsXml::GetContent(document, "<callbackname>", "</callbackname>", text, sizeof text, false);
     if (strcmp(text, "buttonevent") != 0) {
@@ -226,12 +232,7 @@ static CDevImpl* EventGetButtonOwner(const char* document)
 EOSSTS CDevImpl::CallBackButtonEventAdf(void* document)
 {
     const char* const xml = static_cast<const char*>(document);
-    if (!xml) {
-        OsLogSerious("a_pvArg is null...");
-        return OS_STS_SUCCESS;
-    }
-    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> buttonevent(adf) %s", xml);
-    CDevImpl* const owner = EventGetButtonOwner(xml);
+    CDevImpl* const owner = EventGetButtonOwner(xml, "adf");
     char button[64];
     if (owner && COsXml::GetContent(xml, "<button>", "</button>", button, sizeof button, false) && button[0])
         owner->SetDriverEvent(DEV_EVENT_DEVICEBUTTON, button, kDevNoModule, "adf");
@@ -241,13 +242,7 @@ EOSSTS CDevImpl::CallBackButtonEventAdf(void* document)
 // The flatbed accessory has no buttons of its own: the feeder scanner tells which one was pressed.
 EOSSTS CDevImpl::CallBackButtonEventFlatbed(void* document)
 {
-    const char* const xml = static_cast<const char*>(document);
-    if (!xml) {
-        OsLogSerious("a_pvArg is null...");
-        return OS_STS_SUCCESS;
-    }
-    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> buttonevent(flatbed) %s", xml);
-    CDevImpl* const owner = EventGetButtonOwner(xml);
+    CDevImpl* const owner = EventGetButtonOwner(static_cast<const char*>(document), "flatbed");
     const int button = owner ? owner->GetOcpButton() : 0;
     if (button != 0)
         owner->SetDriverEvent(DEV_EVENT_DEVICEBUTTON, std::to_string(button).c_str(), kDevNoModule, "flatbed");

@@ -5,7 +5,6 @@
 #include "dev/dev_cdevdevice.h"
 #include "db/core/db_cfg.h"
 #include "dev/dev_cdevimpl_scan.h"
-#include "os/core/os_coslog.h"
 
 int CDevImpl::DeviceGetImageCount() { return m_pod->scan.device.image; }
 void CDevImpl::DeviceSetImageCount(int count) { m_pod->scan.device.image = count; }
