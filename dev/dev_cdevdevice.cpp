@@ -57,37 +57,10 @@ constexpr EDEVSTS kDevStatusOfCode[] = {
 };
 static_assert(std::size(kDevStatusOfCode) == DP_STS_LAST);
 
-// What getoutput may answer. Any other word is a failure.
-struct DevOutputWord {
-    const char* word;
-    EDEVSTS status;
-};
-constexpr DevOutputWord kDevOutputWords[] = {
-    {"success", DEV_STS_SUCCESS},
-    {"busy", DEV_STS_BUSY},
-    {"calibrationrequired", DEV_STS_CALIBRATIONREQUIRED},
-    {"cleanguides", DEV_STS_CLEANGUIDES},
-    {"coveropen", DEV_STS_COVEROPEN},
-    {"criticalerror", DEV_STS_CRITICALERROR},
-    {"disconnect", DEV_STS_DISCONNECTED},
-    {"disconnected", DEV_STS_DISCONNECTED},
-    {"ecdocustomlearnfail", DEV_STS_ECDOCUSTOMLEARNFAIL},
-    {"endofmessages", DEV_STS_ENDOFMESSAGES},
-    {"endofoutput", DEV_STS_ENDOFJOB},
-    {"endofsheet", DEV_STS_ENDOFSHEET},
-    {"lampswarming", DEV_STS_LAMPSWARMINGUP},
-    {"multifeed", DEV_STS_DOUBLEDOCUMENT},
-    {"nofeederfound", DEV_STS_NOFEEDERFOUND},
-    {"noimageready", DEV_STS_NOIMAGEAVAILABLE},
-    {"noprintheadfound", DEV_STS_NOPRINTHEADFOUND},
-    {"notcomplete", DEV_STS_NOTCOMPLETE},
-    {"notenoughcolor", DEV_STS_NOTENOUGHCOLOR},
-    {"notenoughpages", DEV_STS_NOTENOUGHPAGES},
-    {"nowhitepatchfound", DEV_STS_NOWHITEPATCHFOUND},
-    {"paperjam", DEV_STS_PAPERJAM},
-    {"useraction", DEV_STS_USERACTION},
-    {"notowner", DEV_STS_NOTOWNER},
-};
+EDEVSTS DevStatusOfCode(int code)
+{
+    return code >= 0 && code < DP_STS_LAST ? kDevStatusOfCode[code] : DEV_STS_FAIL;
+}
 
 // After these the scan goes on.
 bool DevKeepsScanning(EDEVSTS status)
@@ -273,8 +246,7 @@ EDEVSTS CDevDevice::Dispatch(const char* reply, const DpContext& context, bool i
         return DEV_STS_FAIL;
     const std::lock_guard lock(m_dispatchlock);
     const DevDispatching dispatching;
-    const int code = m_dispatch->Process(reply, context, interfaceopen, firmware);
-    return code >= 0 && code < DP_STS_LAST ? kDevStatusOfCode[code] : DEV_STS_FAIL;
+    return DevStatusOfCode(m_dispatch->Process(reply, context, interfaceopen, firmware));
 }
 
 bool CDevDevice::IsDispatching()
@@ -324,15 +296,14 @@ EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE firmware, char* report)
             report[length] = 0;
         }
     }
-    for (const DevOutputWord& known : kDevOutputWords) {
-        if (strcmp(known.word, word) != 0)
-            continue;
-        if (m_scanning && !DevKeepsScanning(known.status))
-            m_scanstopped = true;
-        return known.status;
-    }
-    OsLogError("unrecognized device status...<%s>", word);
-    return DEV_STS_FAIL;
+    // Some modules say "disconnect" here.
+    const int code = strcmp(word, "disconnect") == 0 ? int{DP_STS_DISCONNECTED} : DpStatusCode(word);
+    const EDEVSTS status = DevStatusOfCode(code);
+    if (status == DEV_STS_FAIL)
+        OsLogError("unrecognized device status...<%s>", word);
+    else if (m_scanning && !DevKeepsScanning(status))
+        m_scanstopped = true;
+    return status;
 }
 
 EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE firmware, const char* name, DevCallback callback, void* user)

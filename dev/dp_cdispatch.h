@@ -50,6 +50,7 @@ enum EDPSTS : int32_t {
     DP_STS_NOTOWNER = 25,
     DP_STS_LAST = 26,
 };
+int DpStatusCode(const char* word);  // DP_STS_LAST for a word that nobody knows
 
 class CDispatch {
 public:

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "dev/dp_reports.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
 namespace {
@@ -21,6 +20,14 @@ static_assert(std::size(kStatusWords) == DP_STS_LAST);
 
 }  // namespace
 
+int DpStatusCode(const char* word)
+{
+    int code = 0;
+    while (code < DP_STS_LAST && strcmp(kStatusWords[code], word) != 0)
+        ++code;
+    return code;
+}
+
 EOSSTS CReportStatus::EnterReportstatus(OsXmlCallback*)
 {
     Clear();
@@ -29,33 +36,10 @@ EOSSTS CReportStatus::EnterReportstatus(OsXmlCallback*)
 
 EOSSTS CReportStatus::EnterReportstatusStatus(OsXmlCallback* element)
 {
-    m_status[0] = 0;
-    COsString::SStrCpy(m_status, sizeof m_status, element->szContent);
-    for (int code = 0; code < DP_STS_LAST; ++code) {
-        if (strcmp(kStatusWords[code], m_status) == 0) {
-            m_code = code;
-            return OS_STS_SUCCESS;
-        }
+    m_code = DpStatusCode(element->szContent);
+    if (m_code == DP_STS_LAST) {
+        OsLogSerious("Unrecognized status %s", element->szContent);
+        m_code = DP_STS_FAIL;
     }
-    OsLogSerious("Unrecognized status %s", element->szContent);
-    m_code = DP_STS_FAIL;
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS CReportStatus::EnterReportstatusStatusinfo(OsXmlCallback* element)
-{
-    COsString::SStrCpy(m_statusinfo, sizeof m_statusinfo, element->szContent);
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS CReportStatus::EnterReportstatusOrigin(OsXmlCallback* element)
-{
-    COsString::SStrCpy(m_origin, sizeof m_origin, element->szContent);
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS CReportStatus::EnterReportstatusText(OsXmlCallback* element)
-{
-    COsString::SStrCpy(m_text, sizeof m_text, element->szContent);
     return OS_STS_SUCCESS;
 }

@@ -68,21 +68,17 @@ class CSetContext {
 
 class CReportStatus {
 public:
-    void Clear() { *this = {}; }
+    void Clear() { m_code = DP_STS_SUCCESS; }
     int Code() const { return m_code; }
 
 private:
     OS_XML_HANDLER(CReportStatus, EnterReportstatus);
     OS_XML_HANDLER(CReportStatus, EnterReportstatusStatus);
-    OS_XML_HANDLER(CReportStatus, EnterReportstatusStatusinfo);
-    OS_XML_HANDLER(CReportStatus, EnterReportstatusOrigin);
-    OS_XML_HANDLER(CReportStatus, EnterReportstatusText);
+    DP_NOTHING(CReportStatus, EnterReportstatusStatusinfo);
+    DP_NOTHING(CReportStatus, EnterReportstatusOrigin);
+    DP_NOTHING(CReportStatus, EnterReportstatusText);
 
-    int32_t m_code = DP_STS_SUCCESS;
-    char m_status[32] = {};
-    char m_statusinfo[64] = {};
-    char m_origin[128] = {};
-    char m_text[1024] = {};
+    int m_code = DP_STS_SUCCESS;
 };
 
 // ---- Settings and meters ----
