@@ -220,6 +220,154 @@ bool InquiryIsNumber(const char* serialnumber)
     return strtoll(serialnumber, nullptr, 10) != 0;
 }
 
+// The report of one scanner. Its steps follow the order of the elements.
+class InquiryReport {
+public:
+    explicit InquiryReport(CDevImpl& device)
+        : m_device(device), m_database(device.m_pod->database), m_task(device.m_pod->inquirytask),
+          m_writer(m_database, m_task),
+          m_isflatbed(!m_writer.Has("model", DB_CONFIGTARGET_ADF) && m_writer.Has("model", DB_CONFIGTARGET_FLATBED)),
+          m_target(m_isflatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF),
+          m_printonimage(m_writer.Has("printonimage")), m_printing(m_writer.Has("printer") || m_printonimage)
+    {
+    }
+
+    void Write()
+    {
+        m_task->StartNonTask("reportinquiry", 1);
+        WriteIdentity();
+        WriteModel();
+        WriteChoices();
+        WriteFeatures();
+        m_task->FinalizeNonTask("reportinquiry");
+    }
+
+private:
+    void WriteIdentity();
+    void WriteModel();
+    void WriteLimits();
+    void WriteChoices();
+    void WriteFeatures();
+    void WriteRange(const char* id, EDBCONFIGTARGET target)
+    {
+        m_writer.Range(id, m_database->ConfigRangeGetMin(id, target), m_database->ConfigRangeGetMax(id, target));
+    }
+
+    CDevImpl& m_device;
+    CDatabase* const m_database;
+    COsXmlTask* const m_task;
+    InquiryWriter m_writer;
+    const bool m_isflatbed;  // without a feeder
+    const EDBCONFIGTARGET m_target;
+    const bool m_printonimage;
+    const bool m_printing;
+};
+
+void InquiryReport::WriteIdentity()
+{
+    m_writer.String("model", m_writer.Text("model", m_target), true);
+    if (m_isflatbed)
+        return;
+    const bool hasmodel = m_writer.Has("model", DB_CONFIGTARGET_FLATBED);
+    m_writer.String("modelflatbed", m_writer.Text(hasmodel ? "model" : "devicefriendlyname", DB_CONFIGTARGET_FLATBED), true);
+    if (!InquiryIsNumber(m_writer.Text("serialnumber", kInquiryModel)) && m_database->IsIdSupported(DB_ID_SERIALNUMBER))
+        m_database->GetCurrentStringFromId(DB_ID_SERIALNUMBER);  // asks the scanner
+    if (const char* const serialnumber = m_writer.Text("serialnumber", kInquiryModel); InquiryIsNumber(serialnumber))
+        m_writer.String("serialnumber", serialnumber, false);
+}
+
+// What the model configuration knows.
+void InquiryReport::WriteModel()
+{
+    if (m_device.AddReportInquiryEnum(m_target, "barcodetype", "barcodetype") == 0)
+        m_device.AddReportInquiryEnum(m_target, "ziriv_barcodetype", "barcodetype");
+    m_device.AddReportInquiryEnum(m_target, "barcodesearchmode", "barcodesearchmode");
+    m_device.AddReportInquiryEnum(m_target, "barcodesearcharea", "barcodesearcharea");
+    if (m_writer.Has(m_isflatbed ? "barcodecount_flatbed_rangemax" : "barcodecount_adf_rangemax"))
+        WriteRange("barcodecount", m_target);
+    m_writer.List("cameratype", "cameratype");
+    m_writer.ListIfAny("consumablemetertype");
+    if (m_database->IsIdSupported(DB_ID_DIAGCLEANMODE))
+        m_writer.Single("diagnostictype", "diagcleanmode");
+    const char* const frontside = m_writer.First("frontside", m_target);
+    m_writer.Single("frontside", frontside[0] ? frontside : m_writer.First("frontside"));
+    m_writer.List("imageformat", "imageformat");
+    if (m_database->ConfigEnumExists("indexingformat", "none", kInquiryModel))
+        m_writer.List("indexingformat", "indexingformat");
+    m_writer.Single("printer", m_writer.Text("printer", kInquiryModel));
+    for (const InquiryRange& range : kInquiryRanges) {
+        const bool possible = range.needs == NeedsNothing || (range.needs == NeedsPrintOnImage ? m_printonimage : m_printing);
+        CDbDatum* const datum = possible && m_database->IsIdSupported(range.setting) ? m_database->Find(range.setting) : nullptr;
+        if (datum)
+            m_writer.Range(range.id, m_database->RangeGetCurrentMin(datum), m_database->RangeGetCurrentMax(datum));
+    }
+    if (m_database->IsIdSupported(DB_ID_PATCHTYPE10))
+        m_writer.ListIfAny("patchtypeaction");
+    m_writer.Single("resolutionxoptical", m_writer.First("resolutionxoptical"));
+    WriteLimits();
+    m_writer.Single("ocpconfigurability", m_writer.First("ocpconfigurability"));
+    m_writer.Single("backgroundsidessame", m_writer.First("backgroundsidessame"));
+}
+
+void InquiryReport::WriteLimits()
+{
+    m_writer.Single("sheetalignment", m_writer.Text("sheetalignment", DB_CONFIGTARGET_FLATBED));
+    m_writer.Range("sheetheight", m_database->ConfigRangeGetMin("sheetheight", m_target),
+                   m_writer.Has("usesheetheight") ? m_database->ConfigRangeGetMax("sheetheight", m_target)
+                                                  : m_database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST));
+    WriteRange("sheetwidth", m_target);
+    if (m_database->IsIdSupported(DB_ID_THINTHICKENAMOUNT))
+        WriteRange("thinthickenamount", kInquiryModel);
+    if (m_database->IsIdSupported(DB_ID_SPLITDOCUMENTLENGTH1))
+        WriteRange("splitdocumentlength", kInquiryModel);
+}
+
+void InquiryReport::WriteChoices()
+{
+    for (const InquiryChoices& choices : kInquiryChoices) {
+        if ((choices.mustbesupported && !m_database->IsIdSupported(choices.setting)) ||
+            (choices.setting == DB_ID_NOISEFILTER && !m_writer.First("filternoise")[0]) ||
+            (choices.setting == DB_ID_PRINTERFONT && !m_printing) ||
+            (choices.setting == DB_ID_SPLITDOCUMENTLENGTHMODE && !m_database->IsIdSupported(DB_ID_SPLITDOCUMENTCOUNT)))
+            continue;
+        m_writer.Choices(choices);
+    }
+    m_writer.ListIfAny("paperdestination");
+    if (m_writer.Has("stamp"))
+        m_writer.ListIfAny("stampgraphicfileformat");
+    m_device.AddReportInquiryEnum(m_target, "imagerotateorthogonalcharset", "imagerotateorthogonalcharset");
+    if ((m_writer.Has("inquiryflatbed") || m_writer.Has("inquiryflatbedaccessory")) && m_writer.First("flatbedtype")[0]) {
+        m_task->StartCommand("inquiryflatbed", 2);
+        m_writer.List("flatbedtype", "flatbedtype", kInquiryModel, 3);
+        m_task->FinalizeCommand("inquiryflatbed");
+    }
+}
+
+void InquiryReport::WriteFeatures()
+{
+    if (strcmp(m_writer.Text("callername", kInquiryModel), "twain") == 0) {
+        const int permissions = CDbProfileList::CheckConfig(DB_PROFILECONFIG_ALL);
+        m_writer.Range("profileconfig", permissions, permissions);
+    }
+    if (m_writer.Has("stamp") && m_writer.Has("stampcount")) {
+        m_task->StartCommand("stamp", 2);
+        m_task->StartCommand("supported", 3);
+        m_task->AddArgument("id", "stampcount");
+        m_task->FinalizeCommand("supported");
+        m_task->FinalizeCommand("stamp");
+    }
+    m_task->StartCommand("supported", 2);
+    for (const InquiryFeature& feature : kInquiryFeatures)
+        if (InquiryIsFeatureThere(m_database, feature))
+            m_task->AddArgument("id", feature.id);
+    m_task->FinalizeCommand("supported");
+
+    if (CDbSorter* const sorter = m_database->GetDbSorter(); sorter && sorter->UpdateReportInquiry(m_task) != OS_STS_SUCCESS)
+        OsLogError("CreateReportInquiry: error adding Sorter data to <reportinquiry>...");
+    if (const char* const sortapp = m_writer.Text("sortapp", kInquiryModel); sortapp[0])
+        m_task->AddPassThrough(sortapp);
+}
+
 }  // namespace
 
 const char* CDevImpl::GetReportInquiry()
@@ -236,111 +384,6 @@ int CDevImpl::AddReportInquiryEnum(EDBCONFIGTARGET target, const char* name, con
 
 void CDevImpl::CreateReportInquiry()
 {
-    CDatabase* const database = m_pod->database;
-    COsXmlTask* const task = m_pod->inquirytask;
-    if (!task)
-        return;
-    InquiryWriter writer(database, task);
-    const bool isflatbed = !writer.Has("model", DB_CONFIGTARGET_ADF) && writer.Has("model", DB_CONFIGTARGET_FLATBED);
-    const EDBCONFIGTARGET target = isflatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    const bool printonimage = writer.Has("printonimage");
-    const bool printing = writer.Has("printer") || printonimage;
-
-    task->StartNonTask("reportinquiry", 1);
-
-    // Who it is
-    writer.String("model", writer.Text("model", target), true);
-    if (!isflatbed) {
-        const bool hasmodel = writer.Has("model", DB_CONFIGTARGET_FLATBED);
-        writer.String("modelflatbed", writer.Text(hasmodel ? "model" : "devicefriendlyname", DB_CONFIGTARGET_FLATBED), true);
-        if (!InquiryIsNumber(writer.Text("serialnumber", kInquiryModel)) && database->IsIdSupported(DB_ID_SERIALNUMBER))
-            database->GetCurrentStringFromId(DB_ID_SERIALNUMBER);  // asks the scanner
-        if (const char* const serialnumber = writer.Text("serialnumber", kInquiryModel); InquiryIsNumber(serialnumber))
-            writer.String("serialnumber", serialnumber, false);
-    }
-
-    // Lists and limits of the model
-    if (AddReportInquiryEnum(target, "barcodetype", "barcodetype") == 0)
-        AddReportInquiryEnum(target, "ziriv_barcodetype", "barcodetype");
-    AddReportInquiryEnum(target, "barcodesearchmode", "barcodesearchmode");
-    AddReportInquiryEnum(target, "barcodesearcharea", "barcodesearcharea");
-    if (writer.Has(isflatbed ? "barcodecount_flatbed_rangemax" : "barcodecount_adf_rangemax"))
-        writer.Range("barcodecount", database->ConfigRangeGetMin("barcodecount", target),
-                     database->ConfigRangeGetMax("barcodecount", target));
-    writer.List("cameratype", "cameratype");
-    writer.ListIfAny("consumablemetertype");
-    if (database->IsIdSupported(DB_ID_DIAGCLEANMODE))
-        writer.Single("diagnostictype", "diagcleanmode");
-    const char* const frontside = writer.First("frontside", target);
-    writer.Single("frontside", frontside[0] ? frontside : writer.First("frontside"));
-    writer.List("imageformat", "imageformat");
-    if (database->ConfigEnumExists("indexingformat", "none", kInquiryModel))
-        writer.List("indexingformat", "indexingformat");
-    writer.Single("printer", writer.Text("printer", kInquiryModel));
-    for (const InquiryRange& range : kInquiryRanges) {
-        const bool possible = range.needs == NeedsNothing || (range.needs == NeedsPrintOnImage ? printonimage : printing);
-        CDbDatum* const datum = possible && database->IsIdSupported(range.setting) ? database->Find(range.setting) : nullptr;
-        if (datum)
-            writer.Range(range.id, database->RangeGetCurrentMin(datum), database->RangeGetCurrentMax(datum));
-    }
-    if (database->IsIdSupported(DB_ID_PATCHTYPE10))
-        writer.ListIfAny("patchtypeaction");
-    writer.Single("resolutionxoptical", writer.First("resolutionxoptical"));
-    writer.Single("sheetalignment", writer.Text("sheetalignment", DB_CONFIGTARGET_FLATBED));
-    writer.Range("sheetheight", database->ConfigRangeGetMin("sheetheight", target),
-                 writer.Has("usesheetheight") ? database->ConfigRangeGetMax("sheetheight", target)
-                                              : database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST));
-    writer.Range("sheetwidth", database->ConfigRangeGetMin("sheetwidth", target),
-                 database->ConfigRangeGetMax("sheetwidth", target));
-    if (database->IsIdSupported(DB_ID_THINTHICKENAMOUNT))
-        writer.Range("thinthickenamount", database->ConfigRangeGetMin("thinthickenamount", kInquiryModel),
-                     database->ConfigRangeGetMax("thinthickenamount", kInquiryModel));
-    if (database->IsIdSupported(DB_ID_SPLITDOCUMENTLENGTH1))
-        writer.Range("splitdocumentlength", database->ConfigRangeGetMin("splitdocumentlength", kInquiryModel),
-                     database->ConfigRangeGetMax("splitdocumentlength", kInquiryModel));
-    writer.Single("ocpconfigurability", writer.First("ocpconfigurability"));
-    writer.Single("backgroundsidessame", writer.First("backgroundsidessame"));
-
-    // Choices of the settings
-    for (const InquiryChoices& choices : kInquiryChoices) {
-        if ((choices.mustbesupported && !database->IsIdSupported(choices.setting)) ||
-            (choices.setting == DB_ID_NOISEFILTER && !writer.First("filternoise")[0]) ||
-            (choices.setting == DB_ID_PRINTERFONT && !printing) ||
-            (choices.setting == DB_ID_SPLITDOCUMENTLENGTHMODE && !database->IsIdSupported(DB_ID_SPLITDOCUMENTCOUNT)))
-            continue;
-        writer.Choices(choices);
-    }
-    writer.ListIfAny("paperdestination");
-    if (writer.Has("stamp"))
-        writer.ListIfAny("stampgraphicfileformat");
-    AddReportInquiryEnum(target, "imagerotateorthogonalcharset", "imagerotateorthogonalcharset");
-    if ((writer.Has("inquiryflatbed") || writer.Has("inquiryflatbedaccessory")) && writer.First("flatbedtype")[0]) {
-        task->StartCommand("inquiryflatbed", 2);
-        writer.List("flatbedtype", "flatbedtype", kInquiryModel, 3);
-        task->FinalizeCommand("inquiryflatbed");
-    }
-
-    // Features
-    if (strcmp(writer.Text("callername", kInquiryModel), "twain") == 0) {
-        const int permissions = CDbProfileList::CheckConfig(DB_PROFILECONFIG_ALL);
-        writer.Range("profileconfig", permissions, permissions);
-    }
-    if (writer.Has("stamp") && writer.Has("stampcount")) {
-        task->StartCommand("stamp", 2);
-        task->StartCommand("supported", 3);
-        task->AddArgument("id", "stampcount");
-        task->FinalizeCommand("supported");
-        task->FinalizeCommand("stamp");
-    }
-    task->StartCommand("supported", 2);
-    for (const InquiryFeature& feature : kInquiryFeatures)
-        if (InquiryIsFeatureThere(database, feature))
-            task->AddArgument("id", feature.id);
-    task->FinalizeCommand("supported");
-
-    if (CDbSorter* const sorter = database->GetDbSorter(); sorter && sorter->UpdateReportInquiry(task) != OS_STS_SUCCESS)
-        OsLogError("CreateReportInquiry: error adding Sorter data to <reportinquiry>...");
-    if (const char* const sortapp = writer.Text("sortapp", kInquiryModel); sortapp[0])
-        task->AddPassThrough(sortapp);
-    task->FinalizeNonTask("reportinquiry");
+    if (m_pod->inquirytask)
+        InquiryReport(*this).Write();
 }
