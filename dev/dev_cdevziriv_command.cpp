@@ -14,6 +14,7 @@
 #include "dev/dev_configtext.h"
 #include "dev/dev_cpassthroughquarn.h"
 #include "dev/dev_creportimage.h"
+#include "dev/dp_reports.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -88,19 +89,6 @@ std::string CommandImage(const char* report)
 EDBID_FIRMWARE CommandCameraSlot(const char* cameraid)
 {
     return strcmp(cameraid, "flatbed") == 0 ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
-}
-
-// 6101200 is 6.10.12, 6100000 is 6.10
-std::string CommandDottedVersion(unsigned number)
-{
-    const unsigned third = number / 100 % 100;
-    const unsigned fourth = number % 100;
-    std::string text = std::to_string(number / 1000000) + "." + std::to_string(number / 10000 % 100);
-    if (third || fourth)
-        text += "." + std::to_string(third);
-    if (fourth)
-        text += "." + std::to_string(fourth);
-    return text;
 }
 
 // The number is the first item of the reply's second element, the text for users the first one behind the status.
@@ -493,25 +481,20 @@ EDEVSTS CDevZiriv::GetVersion(CDevZiriv* flatbedhost)
 {
     constexpr unsigned kNewMemory = 6100000;  // older libraries can't use the newer way to share images
     CDbVersion* const versions = m_pod->database->GetDbVersion();
-    const auto isnumber = [](const std::string& version) { return version.find('.') == std::string::npos; };
-    const auto asnumber = [](const std::string& version) { return static_cast<unsigned>(strtoul(version.c_str(), nullptr, 10)); };
     std::string number;
     std::string text;
 
     if (HaveAdfZirivOrDrvlet() && m_pod->loaded != DEV_ZIRIVCALL_NONE && CommandQueryVersion(this, number, text)) {
-        if (isnumber(number)) {
-            const char* const forced = OsCfgSetting(OS_CFGTAG_FORCEMEMORYMAP);
-            if (asnumber(number) < kNewMemory && strtol(forced, nullptr, 0) == 0 && g_posmem)
-                g_posmem->SharedSetMode(OS_SHAREDMODE_MAPFILEASNEEDED, OS_UNIT, __LINE__);
-            number = CommandDottedVersion(asnumber(number));
-        }
+        const bool old = number.find('.') == std::string::npos && strtoul(number.c_str(), nullptr, 10) < kNewMemory;
+        if (old && strtol(OsCfgSetting(OS_CFGTAG_FORCEMEMORYMAP), nullptr, 0) == 0 && g_posmem)
+            g_posmem->SharedSetMode(OS_SHAREDMODE_MAPFILEASNEEDED, OS_UNIT, __LINE__);
+        number = DpVersionText(number.c_str());
         versions->SetVersionNumberZirivAdf(number.c_str());
         versions->SetVersionZirivAdf(text.empty() ? number.c_str() : text.c_str());
     }
     if (flatbedhost && flatbedhost->HaveFlatbedZirivOrDrvlet() && flatbedhost->m_pod->loaded != DEV_ZIRIVCALL_NONE &&
         CommandQueryVersion(flatbedhost, number, text)) {
-        if (isnumber(number))
-            number = CommandDottedVersion(asnumber(number));
+        number = DpVersionText(number.c_str());
         versions->SetVersionNumberZirivFlatbed(number.c_str());
         versions->SetVersionZirivFlatbed(text.empty() ? number.c_str() : text.c_str());
     }

@@ -20,16 +20,16 @@ EOSSTS VersionStore(const OsXmlCallback* element, const char* version, VersionSe
     return OS_STS_SUCCESS;
 }
 
-// Two digits for each part, the first part without a limit: 1020304 is 1.2.3.4. Parts at the end that are 0 are left out,
-// but for the second.
-std::string VersionText(const char* number)
+}  // namespace
+
+std::string DpVersionText(const char* number)
 {
     if (strchr(number, '.'))
         return number;
-    const int value = atoi(number);
-    const int third = value % 10000 / 100;
-    const int fourth = value % 100;
-    std::string text = std::to_string(value / 1000000) + "." + std::to_string(value % 1000000 / 10000);
+    const unsigned long value = strtoul(number, nullptr, 10);
+    const unsigned long third = value / 100 % 100;
+    const unsigned long fourth = value % 100;
+    std::string text = std::to_string(value / 1000000) + "." + std::to_string(value / 10000 % 100);
     if (third || fourth)
         text += "." + std::to_string(third);
     if (fourth)
@@ -37,11 +37,9 @@ std::string VersionText(const char* number)
     return text;
 }
 
-}  // namespace
-
 EOSSTS CReportVersion::EnterReportversionVersionnumber(OsXmlCallback* element)
 {
-    const std::string version = VersionText(element->szContent);
+    const std::string version = DpVersionText(element->szContent);
     VersionStore(element, version.c_str(), &CDbVersion::SetVersionNumberAdf, &CDbVersion::SetVersionNumberFlatbed);
     return VersionStore(element, version.c_str(), &CDbVersion::SetVersionFirmwareAdf, &CDbVersion::SetVersionFirmwareFlatbed);
 }

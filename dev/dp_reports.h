@@ -4,6 +4,8 @@
 //
 // A report whose context isn't there (a log's report in a reply that is read into the database, say) changes nothing.
 
+#include <string>
+
 #include "db/core/db_types.h"
 #include "dev/dev_devicelog.h"
 #include "dev/dp_cdispatch.h"
@@ -46,6 +48,10 @@ EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit);
 EOSSTS DpStoreText(const OsXmlCallback* element, const char* key = nullptr);
 EOSSTS DpStoreNumber(const OsXmlCallback* element, const char* key = nullptr);
 int DpInteger(const OsXmlCallback* element);
+
+// A version as users know it. Modules and libraries may tell it as a number with two digits for each part but the first:
+// 1020304 is 1.2.3.4. Parts at the end that are 0 are left out, but for the second.
+std::string DpVersionText(const char* number);
 
 // A handler that accepts its element and changes nothing.
 #define DP_NOTHING(Class, Function)                                                                \
