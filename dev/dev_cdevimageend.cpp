@@ -83,9 +83,9 @@ void CDevImageEnd::ClearPendingFlagScratchpad(bool device, bool ziriv)
     const std::lock_guard lock(m_lock);
     for (Entry& entry : m_scratchpad.entries) {
         const int producer = CDevImpl::GetCacheFromFilename(entry.filename.c_str());
-        if (producer != 1 && producer != 2)
+        if (producer != DEV_PRODUCER_DEVICE && producer != DEV_PRODUCER_ZIRIV)
             OsLogSerious("bad cache...<%s>", entry.filename.c_str());
-        else if (producer == 1 ? device : ziriv)
+        else if (producer == DEV_PRODUCER_DEVICE ? device : ziriv)
             entry.pending = false;
     }
 }

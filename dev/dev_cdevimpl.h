@@ -34,6 +34,9 @@ inline constexpr int kDevEventSlots = 32;
 inline constexpr int kDevImageQueueSlots = 96;
 inline constexpr int kDevUserInputQueueSlots = 8;
 
+// Who made an image, and keeps it until its image end.
+enum EDEVPRODUCER : int { DEV_PRODUCER_NONE = 0, DEV_PRODUCER_DEVICE = 1, DEV_PRODUCER_ZIRIV = 2, DEV_PRODUCER_DRVLET = 3 };
+
 // A text that one thread at a time rewrites while others may still be reading the former one.
 template <size_t Size>
 class DevSharedText {
@@ -102,6 +105,12 @@ struct DevCounters {
     std::atomic<int> page{1};
     std::atomic<int> pageimage{1};  // number of the next image of its page
     std::atomic<int> pageside{0};
+
+    void CountImage()
+    {
+        ++image;
+        ++pageimage;
+    }
 };
 
 struct DevStatistics {
@@ -212,7 +221,6 @@ struct DevImplPod {
     // What the interface open loaded (0 none, 3 all), then the slot of the latest scan.
     std::atomic<EDBID_FIRMWARE> firmwarecurrent{kDevNoModule};
     EDBID_FIRMWARE firmwaresetup = kDevNoModule;   // of the set-up exchange under way
-    bool flatbedsessionbegun = false;
     std::atomic<bool> updatemeters{false};
     std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // of the latest value callback
     DevSharedText<512> lasterror;
@@ -380,7 +388,7 @@ public:
     void SaveImage(const char* report);
     EDEVSTS UserInput(const char* text);
     EDEVSTS ImageQueuePush(bool push, EDEVSTS status, const char* text);
-    static int GetCacheFromFilename(const char* filename);  // 1 scanner module, 2 image processing, 3 drvlet, 0 none
+    static int GetCacheFromFilename(const char* filename);  // an EDEVPRODUCER: the name's folder tells
 
     // Image processing on threads of its own
     EDEVSTS ProcessImageInit();

@@ -207,8 +207,7 @@ DevScanRun::Next DevScanRun::Deliver()
 
     if (DevScanHas(report, "<useraction>") || m_preview)
         return nullptr;
-    m_devimpl.DeviceSetImageCount(m_devimpl.DeviceGetImageCount() + 1);
-    m_devimpl.DeviceSetPageImageCount(m_devimpl.DeviceGetPageImageCount() + 1);
+    m_scan.device.CountImage();
     m_scan.sheetimage = true;
     if (m_queue.CheckEndOfSheetStatus(false, false) >= 0)
         m_devimpl.ScanThreadImageAvailable();

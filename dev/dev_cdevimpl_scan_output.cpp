@@ -147,11 +147,11 @@ int CDevImpl::GetCacheFromFilename(const char* filename)
 {
     if (!filename || !filename[0]) {
         OsLogError("can't do imageend with this reportimage...<%s>", "");
-        return 0;
+        return DEV_PRODUCER_NONE;
     }
     if (strstr(filename, "/drvlet/"))
-        return 3;
-    return strstr(filename, "/ziriv/") ? 2 : 1;
+        return DEV_PRODUCER_DRVLET;
+    return strstr(filename, "/ziriv/") ? DEV_PRODUCER_ZIRIV : DEV_PRODUCER_DEVICE;
 }
 
 EDEVSTS CDevImpl::ImageEnd(const char* text, bool internal)
@@ -176,9 +176,9 @@ EDEVSTS CDevImpl::ImageEnd(const char* text, bool internal)
     OsLogDebug("imgqueue: ImageEnd(%s) - isdevice (was already pop'd)", filename.c_str());
     const EDBID_FIRMWARE firmware = m_pod->firmwarecurrent;
     const int producer = GetCacheFromFilename(filename.c_str());
-    if (producer == 1)
+    if (producer == DEV_PRODUCER_DEVICE)
         m_pod->devdevice->ImageEnd(firmware, filename.c_str());
-    else if (CDevZiriv* const ziriv = producer == 2 ? m_pod->ziriv[firmware] : m_pod->zirivdrvlet[firmware])
+    else if (CDevZiriv* const ziriv = producer == DEV_PRODUCER_ZIRIV ? m_pod->ziriv[firmware] : m_pod->zirivdrvlet[firmware])
         ziriv->ImageEnd(filename.c_str());  // who made it, whatever role that has in this scan
     return DEV_STS_SUCCESS;
 }

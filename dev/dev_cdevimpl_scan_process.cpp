@@ -173,8 +173,7 @@ EDEVSTS ProcessRun::Deliver(const char* output)
     m_passedon = true;
     m_sameimage |= sameimage;
     if (m_counts) {
-        m_devimpl.ZirivSetImageCount(m_devimpl.ZirivGetImageCount() + 1);
-        m_devimpl.ZirivSetPageImageCount(m_devimpl.ZirivGetPageImageCount() + 1);
+        m_scan.ziriv.CountImage();
         m_scan.sheetimage = true;
     }
     m_devimpl.ScanThreadImageAvailable();
@@ -229,10 +228,8 @@ EDEVSTS CDevImpl::ProcessImagePrimary(COsThread* scanthread, ProcessImageData* i
     if (m_pod->scan.togglepatch && DevScanText(report, "patchdetected") == "true")
         return endwith("SetToggle", DevScanText(report, "patchtype") == "patchtype4" ? host->SetToggle(report) : DEV_STS_SUCCESS);
 
-    if (!strstr(report, "<useraction>") && !m_pod->scan.preview) {
-        DeviceSetImageCount(DeviceGetImageCount() + 1);
-        DeviceSetPageImageCount(DeviceGetPageImageCount() + 1);
-    }
+    if (!strstr(report, "<useraction>") && !m_pod->scan.preview)
+        m_pod->scan.device.CountImage();
     return ProcessRun(*this, scanthread, *item, *host, ProcessStage::kZiriv).Run(chained ? m_pod->scan.secondary : nullptr);
 }
 

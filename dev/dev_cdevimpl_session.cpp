@@ -96,7 +96,6 @@ EDEVSTS CDevImpl::BeginBothSessions()
         OsLogError("SessionBegin failed for the flatbed...%d", DEV_STS_FAIL);
         DropFlatbed();
     }
-    m_pod->flatbedsessionbegun = true;
     const EDEVSTS status = device->SessionBegin(m_pod->messageproc, kSessionAdf, CompleteOpenCallback, this);
     if (status == DEV_STS_FAIL) {
         OsLogError("SessionBegin failed for the adf...%d", status);
