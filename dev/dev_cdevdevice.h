@@ -128,6 +128,7 @@ private:
     // Restarts one of the kept tasks with a command, and sends a finished one.
     void StartCommand(COsXmlTask* task, const char* command);
     const char* SendCommand(COsXmlTask* task, const char* command, EDBID_FIRMWARE firmware);
+    EDEVSTS AskPart(EDBID_FIRMWARE firmware, const char* question, const char* devicetype);
     EDEVSTS SendText(const char* command, const char* inner, const char* text);
     EDEVSTS SendValue(EDBID_FIRMWARE firmware, EDBID id, const char* command, const char* devicetype);
     EDEVSTS DiagnosticSend(EDBID_FIRMWARE firmware, const char* type, const char* value, const DpContext& context);

@@ -123,24 +123,25 @@ EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE firmware, EDBID id)
     return command.Send(firmware, m_database);
 }
 
-EDEVSTS CDevDevice::GetMeter(EDBID_FIRMWARE firmware, const char* devicetype)
+EDEVSTS CDevDevice::AskPart(EDBID_FIRMWARE firmware, const char* question, const char* devicetype)
 {
-    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetMeter()");
-    DevCommand command(this, kDevPassThrough, "getmeter");
+    DevCommand command(this, kDevPassThrough, question);
     if (!command)
         return DEV_STS_FAIL;
     command->AddArgument("devicetype", devicetype ? devicetype : "");
     return command.Send(firmware, m_database);
 }
 
+EDEVSTS CDevDevice::GetMeter(EDBID_FIRMWARE firmware, const char* devicetype)
+{
+    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetMeter()");
+    return AskPart(firmware, "getmeter", devicetype);
+}
+
 EDEVSTS CDevDevice::GetSerialNumber(EDBID_FIRMWARE firmware, const char* devicetype)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetSerialNumber()");
-    DevCommand command(this, kDevPassThrough, "getserialnumber");
-    if (!command)
-        return DEV_STS_FAIL;
-    command->AddArgument("devicetype", devicetype ? devicetype : "");
-    return command.Send(firmware, m_database);
+    return AskPart(firmware, "getserialnumber", devicetype);
 }
 
 void CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype)

@@ -40,6 +40,42 @@ bool OutputEndsSheet(CDevImpl& devimpl)
     }
 }
 
+// An entry of the queue on its way to the front end.
+struct OutputEntry {
+    EDEVSTS Take(CImgQueue& queue)
+    {
+        images = pages = pageimages = pagesides = 0;
+        const EDEVSTS status = queue.Pop(text.get(), static_cast<int>(size), &images, &pages, &pageimages, &pagesides, nullptr, 0, true);
+        if (status != DEV_STS_USERINPUT)
+            COsXml::GetContent(text.get(), "<reportimage>", "</reportimage>", text.get(), size, false);
+        return status;
+    }
+
+    const size_t size = COsMem::ReportimageSize();
+    const OsPtr<char> text{OsAlloc(size)};
+    int images = 0;
+    int pages = 0;
+    int pageimages = 0;
+    int pagesides = 0;
+};
+
+// The queue was empty. Success when it is worth another look.
+EDEVSTS OutputWait(CDevImpl& devimpl, bool atrest)
+{
+    DevScan& scan = devimpl.m_pod->scan;
+    if (scan.stopstatus == DEV_STS_DISCONNECTED) {
+        OsLogError("GetOutput: DEV_STS_NOIMAGEAVAILABLE --> DEV_STS_DISCONNECTED");
+        return DEV_STS_DISCONNECTED;
+    }
+    if (!scan.paperondemand || atrest)
+        return DEV_STS_NOIMAGEAVAILABLE;
+    // The scan thread feeds the next sheet only when it is asked for.
+    if (scan.paperondemandwait.exchange(false))
+        devimpl.ScanThreadSetEvent(false);
+    devimpl.m_pod->imgqueue->WaitForEntry(kOutputPaperMs);
+    return DEV_STS_SUCCESS;
+}
+
 }  // namespace
 
 EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount)
@@ -47,75 +83,52 @@ EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pageco
     DevScan& scan = m_pod->scan;
     if (!m_pod->imgqueue || !m_pod->devimageend)
         return DEV_STS_FAIL;
-    const size_t worksize = COsMem::ReportimageSize();
-    const OsPtr<char> work(OsAlloc(worksize));
-    if (!work) {
+    OutputEntry entry;
+    char* const text = entry.text.get();
+    if (!text) {
         OsLogSerious("OsMemReportimageAlloc failed...");
         return DEV_STS_LOWMEMORY;
     }
-    char* const text = work.get();
 
     for (;;) {
         const bool endsheet = OutputEndsSheet(*this);
         const bool atrest = OutputIsAtRest(*this);  // before the look into the queue
-        int images = 0;
-        int pages = 0;
-        int pageimages = 0;
-        int pagesides = 0;
         OsLogDebug("imgqueue: GetOutput...");
-        const EDEVSTS status = m_pod->imgqueue->Pop(text, static_cast<int>(worksize), &images, &pages, &pageimages,
-                                                    &pagesides, nullptr, 0, true);
-        if (status != DEV_STS_USERINPUT)
-            COsXml::GetContent(text, "<reportimage>", "</reportimage>", text, worksize, false);
-
+        const EDEVSTS status = entry.Take(*m_pod->imgqueue);
         switch (status) {
         case DEV_STS_SUCCESS:
             if (endsheet)
-                COsString::SStrReplace(text, worksize, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>",
-                                       false);
+                COsString::SStrReplace(text, entry.size, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>", false);
             if (scan.imagesremaining > 0)
                 --scan.imagesremaining;
-            StatisticsUpdate(text, images, pagesides, pages);
+            StatisticsUpdate(text, entry.images, entry.pagesides, entry.pages);
             SaveImage(text);
-            for (const auto& [out, value] : {std::pair{imagecount, images}, {pagecount, pages}, {pageimagecount, pageimages}})
+            for (const auto& [out, value] :
+                 {std::pair{imagecount, entry.images}, {pagecount, entry.pages}, {pageimagecount, entry.pageimages}})
                 if (out)
                     *out = value;
             COsString::SStrCpy(report, static_cast<size_t>(size), text);
-            return DEV_STS_SUCCESS;
-
+            return status;
         case DEV_STS_USERINPUT:
             OsLogDebug("Getoutput: DEV_STS_USERINPUT");
             COsString::SStrCpy(report, static_cast<size_t>(size), text);
-            return DEV_STS_USERINPUT;
+            return status;
 
         case DEV_STS_DISCONNECTED:
             // Told when the queue is empty.
             OsLogDebug("Getoutput: DEV_STS_DISCONNECTED");
             scan.stopstatus = DEV_STS_DISCONNECTED;
             break;
-        case DEV_STS_ENDOFOUTPUT:
-            OsLogDebug("Getoutput: DEV_STS_ENDOFOUTPUT");
-            break;
-        case DEV_STS_BLANKIMAGE:
-            OsLogDebug("Getoutput: DEV_STS_BLANKIMAGE");
-            break;
+        case DEV_STS_ENDOFOUTPUT: OsLogDebug("Getoutput: DEV_STS_ENDOFOUTPUT"); break;
+        case DEV_STS_BLANKIMAGE: OsLogDebug("Getoutput: DEV_STS_BLANKIMAGE"); break;
         case DEV_STS_ENDOFSHEET:
             OsLogDebug("Getoutput: DEV_STS_ENDOFSHEET");
             if (scan.useendofsheet != 0)
-                return DEV_STS_ENDOFSHEET;
+                return status;
             break;
-
         case DEV_STS_NOIMAGEAVAILABLE:
-            if (scan.stopstatus == DEV_STS_DISCONNECTED) {
-                OsLogError("GetOutput: DEV_STS_NOIMAGEAVAILABLE --> DEV_STS_DISCONNECTED");
-                return DEV_STS_DISCONNECTED;
-            }
-            if (!scan.paperondemand || atrest)
-                return DEV_STS_NOIMAGEAVAILABLE;
-            // The scan thread feeds the next sheet only when it is asked for.
-            if (scan.paperondemandwait.exchange(false))
-                ScanThreadSetEvent(false);
-            m_pod->imgqueue->WaitForEntry(kOutputPaperMs);
+            if (const EDEVSTS nothing = OutputWait(*this, atrest))
+                return nothing;
             break;
 
         default:
