@@ -89,9 +89,9 @@ public:
 };
 
 // A model's directory is one folder of the installation, whoever names it.
-bool DevIsFolderName(const char* name)
+bool DevIsFolderName(const std::string& name)
 {
-    return name[0] && name[0] != '.' && !strchr(name, '/');
+    return !name.empty() && name[0] != '.' && name.find('/') == std::string::npos;
 }
 
 }  // namespace
@@ -144,18 +144,14 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE firmware, bool refuseloaded)
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::Load()");
     if (!m_database)
         return DEV_STS_FAIL;
-
-    char directory[64] = "";
-    if (firmware == DB_ID_FIRMWARE_ENUM_ADF) {
-        COsString::SStrCpy(directory, sizeof directory, g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL));
-    } else if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED) {
-        COsString::SStrCpy(directory, sizeof directory, DevConfigText(m_database, "modeldirectoryflatbed"));
-        if (!directory[0]) {
-            OsLogDebug("No firmware flatbed to load");
-            return DEV_STS_FAIL;
-        }
-    } else {
+    if (firmware != DB_ID_FIRMWARE_ENUM_ADF && firmware != DB_ID_FIRMWARE_ENUM_FLATBED) {
         OsLogSerious("Unrecognized a_edbidfirmware %d...", firmware);
+        return DEV_STS_FAIL;
+    }
+    const std::string directory = firmware == DB_ID_FIRMWARE_ENUM_ADF ? OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL)
+                                                                      : DevConfigText(m_database, "modeldirectoryflatbed");
+    if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED && directory.empty()) {
+        OsLogDebug("No firmware flatbed to load");
         return DEV_STS_FAIL;
     }
 
@@ -167,13 +163,13 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE firmware, bool refuseloaded)
         return DEV_STS_SUCCESS;
     }
     if (!DevIsFolderName(directory)) {
-        OsLogError("SharedLibraryLoad failed...<%s>", directory);
+        OsLogError("SharedLibraryLoad failed...<%s>", directory.c_str());
         return DEV_STS_BUSY;
     }
     char path[512] = "";
-    COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, "XMODELDIRX", directory);
+    COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, "XMODELDIRX", directory.c_str());
     if (!COsFile::Exists(path))
-        COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_FIRMWARERDLL, "XMODELDIRX", directory);
+        COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_FIRMWARERDLL, "XMODELDIRX", directory.c_str());
 
     // One library can't serve two scanners: it keeps the first one's state.
     if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED && refuseloaded &&

@@ -125,6 +125,8 @@ private:
 
     bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
     bool IsOnline(EDBID_FIRMWARE firmware);
+    void WaitForFlatbed();
+    EDEVSTS LearnModule(EDBID_FIRMWARE slot);
     // Restarts one of the kept tasks with a command, and sends a finished one.
     void StartCommand(COsXmlTask* task, const char* command);
     const char* SendCommand(COsXmlTask* task, const char* command, EDBID_FIRMWARE firmware);

@@ -182,28 +182,20 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
     }
 }
 
-// What the session needs to know before its first setting can be read.
-EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
+void CDevDevice::WaitForFlatbed()
 {
-    OS_FORWARD(m_database, DEV_STS_FAIL);
-    OsLogDebug("CompleteOpen: %p %d %d", static_cast<void*>(this), callback, firmware);
-    if (firmware == kDevAdf && m_database->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL)) {
-        constexpr unsigned kPatience = 10000;
-        constexpr unsigned kPause = 20;
-        OsLogDebug("CompleteOpen: adf is waiting for the flatbed...");
-        unsigned waited = 0;
-        for (; !IsOnline(kDevFlatbed) && waited < kPatience; waited += kPause)
-            COsTime::Sleep(kPause, OS_UNIT, __LINE__);
-        OsLogDebug("CompleteOpen: adf is done waiting for the flatbed...%u", waited);
-    }
+    constexpr unsigned kPatience = 10000;
+    constexpr unsigned kPause = 20;
+    OsLogDebug("CompleteOpen: adf is waiting for the flatbed...");
+    unsigned waited = 0;
+    for (; !IsOnline(kDevFlatbed) && waited < kPatience; waited += kPause)
+        COsTime::Sleep(kPause, OS_UNIT, __LINE__);
+    OsLogDebug("CompleteOpen: adf is done waiting for the flatbed...%u", waited);
+}
 
-    const std::lock_guard lock(m_completeopenlock);
-    OsLogDebug("CompleteOpen: past the lock...");
-    if (firmware != kDevNoModule)
-        m_database->SetCurrentLongFromId(DB_ID_FIRMWARE, firmware, false);
-    const EDBID_FIRMWARE slot = m_database->GetFirmware();
-    SetDeviceStatus(slot, 1);
-
+// Who the scanner is, what it can do, and how it tells of its connection.
+EDEVSTS CDevDevice::LearnModule(EDBID_FIRMWARE slot)
+{
     constexpr struct {
         const char* name;
         EOSLOGFLAG level;
@@ -222,10 +214,27 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
                                       slot == kDevFlatbed ? CallBackSetDeviceStatusFlatbed : CallBackSetDeviceStatusAdf, this);
     if (status == DEV_STS_SUCCESS && slot != kDevFlatbed)
         status = RegisterCallback(slot, "pnpchange", CallBackPnpChange, this);
-    if (status != DEV_STS_SUCCESS) {
+    if (status != DEV_STS_SUCCESS)
         OsLogSerious("CompleteOpen: exiting, Report status failed from <registercallback>...");
+    return status;
+}
+
+// What the session needs to know before its first setting can be read.
+EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
+{
+    OS_FORWARD(m_database, DEV_STS_FAIL);
+    OsLogDebug("CompleteOpen: %p %d %d", static_cast<void*>(this), callback, firmware);
+    if (firmware == kDevAdf && m_database->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL))
+        WaitForFlatbed();
+
+    const std::lock_guard lock(m_completeopenlock);
+    OsLogDebug("CompleteOpen: past the lock...");
+    if (firmware != kDevNoModule)
+        m_database->SetCurrentLongFromId(DB_ID_FIRMWARE, firmware, false);
+    const EDBID_FIRMWARE slot = m_database->GetFirmware();
+    SetDeviceStatus(slot, 1);
+    if (const EDEVSTS status = LearnModule(slot))
         return status;
-    }
 
     // With two modules the last one that comes online does it for both.
     if (GetFirmware() != kDevBothModules || (IsOnline(kDevAdf) && IsOnline(kDevFlatbed))) {
