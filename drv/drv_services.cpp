@@ -2,9 +2,12 @@
 
 #include "drv/drv_services.h"
 
+#include <dlfcn.h>
+
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 #include "db/core/db_cfg.h"
 #include "os/config/os_services.h"
@@ -43,6 +46,16 @@ std::mutex s_drvServicesMutex;
 int s_drvServicesCount = 0;
 bool s_drvServicesStarted = false;
 
+// Applications unload the library when their scanner was busy, or forget to close it. It stays loaded nevertheless as long
+// as the services run: their threads are in its code.
+void* s_drvServicesLibrary = nullptr;
+
+void* OpenOwnLibrary()
+{
+    Dl_info file{};
+    return dladdr(&s_drvServicesLibrary, &file) ? dlopen(file.dli_fname, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
+}
+
 }  // namespace
 
 bool DrvServicesAcquire(const char* task)
@@ -52,6 +65,7 @@ bool DrvServicesAcquire(const char* task)
         if (s_drvServicesStarted)
             return false;
         s_drvServicesStarted = true;
+        s_drvServicesLibrary = OpenOwnLibrary();
         OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>", false);
 
         constexpr size_t kIdentity = DB_CFGSECTION_DSIDENTITY - OS_CFG_LOCAL;
@@ -71,6 +85,9 @@ bool DrvServicesAcquire(const char* task)
 void DrvServicesRelease()
 {
     const std::lock_guard<std::mutex> lock(s_drvServicesMutex);
-    if (s_drvServicesCount > 0 && --s_drvServicesCount == 0)
-        OsServicesStop();
+    if (s_drvServicesCount == 0 || --s_drvServicesCount > 0)
+        return;
+    OsServicesStop();
+    if (void* const library = std::exchange(s_drvServicesLibrary, nullptr))
+        dlclose(library);  // the caller has it open, too
 }

@@ -1,4 +1,4 @@
-// An application that loads the driver, unloads it and loads it again, as scanning applications do between jobs.
+// Applications as users have them: they load the driver, unload it and load it again, and not all of them are tidy.
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -13,54 +13,111 @@
 
 namespace {
 
+constexpr char kDriver[] = SUITE_BUILD_DIR "/model/zor_pilvo/lib/driver.so";
+
 size_t Threads()
 {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
     return std::distance(begin(tasks), end(tasks));
 }
 
-TEST(Application, LoadsTheDriverAgain)
+bool IsLoaded()
 {
-    const OsTestInstallation installation;
-    installation.AddModel();
-    OsTestInstallation::Write(installation.Var("/script"), "sheets 2\n");
-    setenv("ZOR_SIMSCRIPT", installation.Var("/script").c_str(), 1);
-    const size_t threads = Threads();
+    void* const driver = dlopen(kDriver, RTLD_LAZY | RTLD_NOLOAD);
+    if (driver)
+        dlclose(driver);
+    return driver;
+}
 
+class Driver {
+public:
+    Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL))
+    {
+        EXPECT_TRUE(m_library) << dlerror();
+        m_entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(m_library, "DriverEntry"));
+    }
+    ~Driver() { dlclose(m_library); }
+    Driver(const Driver&) = delete;
+    Driver& operator=(const Driver&) = delete;
+
+    std::string Status(const std::string& command)
+    {
+        m_reply = m_entry(("<task id='00000000000000000001' reply='0'>\n" + command + "\n</task>\n").c_str());
+        return Element("status");
+    }
+    std::string Element(const std::string& name) const
+    {
+        const size_t begin = m_reply.find("<" + name + ">") + name.size() + 2;
+        return m_reply.substr(begin, m_reply.find("</" + name, begin) - begin);
+    }
+
+private:
+    void* m_library;
+    const char* (*m_entry)(const char*);
+    std::string m_reply;
+};
+
+class Application : public testing::Test {
+protected:
+    Application()
+    {
+        m_installation.AddModel();
+        SetScript("sheets 2\n");
+        setenv("ZOR_SIMSCRIPT", m_installation.Var("/script").c_str(), 1);
+    }
+    void SetScript(const std::string& script) { OsTestInstallation::Write(m_installation.Var("/script"), script); }
+
+    OsTestInstallation m_installation;
+};
+
+TEST_F(Application, LoadsTheDriverAgain)
+{
+    const size_t threads = Threads();
     for (int load = 1; load <= 2; ++load) {
         SCOPED_TRACE(load);
-        void* const driver = dlopen(SUITE_BUILD_DIR "/model/zor_pilvo/lib/driver.so", RTLD_LAZY | RTLD_LOCAL);
-        ASSERT_TRUE(driver) << dlerror();
-        const auto entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(driver, "DriverEntry"));
-        std::string reply;
-        const auto element = [&](const std::string& name) {
-            const size_t begin = reply.find("<" + name + ">") + name.size() + 2;
-            return reply.substr(begin, reply.find("</" + name, begin) - begin);
-        };
-        const auto status = [&](const std::string& command) {
-            reply = entry(("<task id='00000000000000000001' reply='0'>\n" + command + "\n</task>\n").c_str());
-            return element("status");
-        };
-        EXPECT_EQ(status("<interfaceopen></interfaceopen>"), "success");
-        EXPECT_EQ(status("<sessionbegin></sessionbegin>"), "success");
-        EXPECT_EQ(status("<scanbegin></scanbegin>"), "success");
-        int images = 0;
-        std::string word;
-        while ((word = status("<getoutput></getoutput>")) == "success" || word == "noimageready" || word == "endofsheet") {
-            if (word == "success") {
-                ++images;
-                const std::string name = element("imagefilename");
-                EXPECT_EQ(status("<imageend><imagefilename>" + name + "</imagefilename></imageend>"), "success");
+        {
+            Driver driver;
+            EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "success");
+            EXPECT_EQ(driver.Status("<sessionbegin></sessionbegin>"), "success");
+            EXPECT_EQ(driver.Status("<scanbegin></scanbegin>"), "success");
+            int images = 0;
+            std::string word;
+            while ((word = driver.Status("<getoutput></getoutput>")) == "success" || word == "noimageready" || word == "endofsheet") {
+                if (word == "success") {
+                    ++images;
+                    const std::string name = driver.Element("imagefilename");
+                    EXPECT_EQ(driver.Status("<imageend><imagefilename>" + name + "</imagefilename></imageend>"), "success");
+                }
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
             }
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_EQ(word, "endofoutput");
+            EXPECT_EQ(images, 4);
+            EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
+            EXPECT_EQ(Threads(), threads);
         }
-        EXPECT_EQ(word, "endofoutput");
-        EXPECT_EQ(images, 4);
-        EXPECT_EQ(status("<interfaceclose></interfaceclose>"), "success");
-        EXPECT_EQ(Threads(), threads);
-        dlclose(driver);
-        EXPECT_EQ(dlopen(SUITE_BUILD_DIR "/model/zor_pilvo/lib/driver.so", RTLD_LAZY | RTLD_NOLOAD), nullptr);
+        EXPECT_FALSE(IsLoaded());
     }
+}
+
+// Who couldn't open the scanner, or forgets to close it, just goes. Threads of the driver may run at that moment.
+TEST_F(Application, MayUnloadTheDriverWithoutClosingIt)
+{
+    SetScript("answer interfaceopen busy\nsheets 2\n");
+    for (int attempt = 0; attempt < 3; ++attempt)
+        EXPECT_EQ(Driver().Status("<interfaceopen></interfaceopen>"), "busy");
+    SetScript("sheets 2\n");
+    {
+        Driver driver;
+        EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "success");
+        EXPECT_EQ(driver.Status("<sessionbegin></sessionbegin>"), "success");
+        EXPECT_EQ(driver.Status("<scanbegin></scanbegin>"), "success");
+    }
+    {
+        Driver driver;
+        EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "invalidstate");
+        EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
+    }
+    EXPECT_FALSE(IsLoaded());
 }
 
 }  // namespace
