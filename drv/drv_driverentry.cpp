@@ -12,6 +12,7 @@
 
 #include "drv/drv_cdriver.h"
 #include "drv/drv_services.h"
+#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
@@ -135,6 +136,7 @@ const char* Enter(const char* task)
 
 extern "C" const char* DriverEntry(const char* task)
 {
+    const OsPlainLocale plain;
     try {
         return Enter(task);
     } catch (const abi::__forced_unwind&) {

@@ -12,6 +12,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_costhreadimpl.h"
 #include "os/core/os_costime.h"
+#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 
 static constexpr int kThreadStartMs = 5000;
@@ -76,6 +77,7 @@ void* COsThreadImpl::Run(void* argument)
     if (run.state == OS_THREADSTATE_STOPPED)
         return nullptr;  // given up before it got a processor: its object may be gone
     const ThreadEnding ending(run);
+    const OsPlainLocale plain;
 
     launch->impl->m_id = COsThread::GetThreadId();
     OsThreadRestrictToGlobalMask();

@@ -1,6 +1,7 @@
 #pragma once
 // What must be undone on every way out, also when the thread is cancelled.
 
+#include <locale.h>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -44,6 +45,19 @@ public:
 
 private:
     int m_former = PTHREAD_CANCEL_ENABLE;
+};
+
+// The host program's locale isn't for files, settings and tasks: some have a comma in their numbers, and in Turkish an I is
+// no capital i. While this lives the calling thread has the plain locale; the host's other threads keep theirs.
+class OsPlainLocale {
+public:
+    OsPlainLocale() : m_former(uselocale(newlocale(LC_ALL_MASK, "C", nullptr))) {}  // this one is static: nothing to free
+    ~OsPlainLocale() { uselocale(m_former); }
+    OsPlainLocale(const OsPlainLocale&) = delete;
+    OsPlainLocale& operator=(const OsPlainLocale&) = delete;
+
+private:
+    locale_t m_former;
 };
 
 // Owns a descriptor. Open it close-on-exec (O_CLOEXEC, SOCK_CLOEXEC, pipe2, ...).

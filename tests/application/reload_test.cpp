@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <clocale>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -118,6 +119,26 @@ TEST_F(Application, MayUnloadTheDriverWithoutClosingIt)
         EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
     }
     EXPECT_FALSE(IsLoaded());
+}
+
+// In Turkish the small letter of I is another one than i, and numbers have a comma.
+TEST_F(Application, MayHaveAnyLocale)
+{
+    const std::string folder = m_installation.Var("/locales");
+    std::filesystem::create_directory(folder);
+    if (system(("localedef -i tr_TR -f UTF-8 " + folder + "/tr_TR.UTF-8 >/dev/null 2>&1").c_str()) != 0)
+        GTEST_SKIP() << "the package locales isn't installed";
+    setenv("LOCPATH", folder.c_str(), 1);
+    ASSERT_TRUE(setlocale(LC_ALL, "tr_TR.UTF-8"));
+
+    SetScript("inquiry everything\nsheets 2\n");
+    Driver driver;
+    EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "success");
+    EXPECT_EQ(driver.Status("<sessionbegin></sessionbegin>"), "success");
+    EXPECT_EQ(driver.Status("<get><id>imageformat</id></get>"), "success");
+    EXPECT_EQ(driver.Element("text"), "<![CDATA[Renkli]]>") << "the user's language stays";
+    EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
+    EXPECT_STREQ(setlocale(LC_ALL, nullptr), "tr_TR.UTF-8");
 }
 
 }  // namespace
