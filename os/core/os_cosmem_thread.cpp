@@ -78,6 +78,9 @@ void* COsMem::ThreadSafeAlloc(const char* a_szName, uint64_t a_u64Bytes, const c
         return old.address;
     }
 
+    // Every scan has new threads. Those that have ended leave their buffers to them, or the table would be full one day.
+    if (!old.address)
+        ThreadSafeFree(nullptr, a_szFile, a_iLine, a_eoslogflag);
     void* const block = Alloc(a_u64Bytes + kThreadSpareBytes, a_szFile, a_iLine, a_eoslogflag, true, key);
     if (!block) {
         OsLogSerious("Alloc failed...");

@@ -127,6 +127,14 @@ TEST_F(Memory, ThreadsHaveBuffersOfTheirOwn)
     g_posmem->ThreadSafeFree("buf", OS_UNIT, __LINE__, OS_LOG_MEMORY);
 }
 
+// A session has new threads for each scan, all day long.
+TEST_F(Memory, HasBuffersForAnyNumberOfThreads)
+{
+    for (int number = 0; number < 2100; ++number)
+        std::thread([] { ASSERT_TRUE(ThreadBuffer("scan", 100)); }).join();
+    g_posmem->ThreadSafeFree("scan", OS_UNIT, __LINE__, OS_LOG_MEMORY);
+}
+
 TEST_F(Memory, ThreadsAllocateAtOnce)
 {
     std::vector<std::thread> threads;
