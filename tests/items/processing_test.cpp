@@ -89,7 +89,7 @@ TEST(BitonalRules, FollowTheThreshold)
 TEST(BitonalRules, FindBlankPages)
 {
     OsTestRules({
-        {"by what is on them", "everything", {"frontcolor.blankimagemode=content", "frontcolor.blankimagecontent=5"},
+        {"by what is on them", "everything", {"frontcolor.blankimagemode=content", "frontcolor.blankimagecontent=5", "frontcolor.blankimagesize=2048"},
          {"frontcolor.blankimagecontent@4", "frontcolor.blankimagesize@5", ">blankimagemode=content", ">blankimagecontent=5"}},
         {"by their size, which the scanner can't", "everything", {"frontcolor.blankimagemode=size"},
          {"frontcolor.blankimagecontent@1", "frontcolor.blankimagesize@4", ">blankimagemode=none", ">!blankimagecontent"}},

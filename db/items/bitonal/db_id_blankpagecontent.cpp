@@ -7,11 +7,10 @@ static bool IsBlankToldByContent(const CDbDatum* item)
     return DbValueInWindow(item->GetWindow(), DB_ID_BLANKPAGEMODE, item->GetBin()) == DB_ID_BLANKPAGEMODE_ENUM_CONTENT;
 }
 
+// An application that sets all values one after the other also sets the size that isn't in use.
 EDBSTS CBLANKPAGECONTENT::FixCurrent()
 {
-    if (DbWasModifiedInBin(this, {DB_ID_BLANKPAGESIZE}))
-        return DbAccessIf(this, false);
-    return DbRecheckAccess(this, {DB_ID_BLANKPAGEMODE}, true);
+    return DbRecheckAccess(this, {DB_ID_BLANKPAGEMODE, DB_ID_BLANKPAGESIZE}, true);
 }
 
 EDBSTS CBLANKPAGECONTENT::FixAccess()
