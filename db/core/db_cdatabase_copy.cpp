@@ -15,23 +15,15 @@
 
 namespace {
 
-// Values of the settings that steer the copying.
-constexpr int kCompressionGroup4 = 6;
-constexpr int kCompressionJpeg = 7;
-constexpr int kEcdoNone = 2;
-constexpr int kInputTwoSided = 1;
-constexpr int kInputFront = 2;
-constexpr int kInputRear = 3;
-
-constexpr uint32_t Accesses(std::initializer_list<int> list)
+constexpr uint32_t Accesses(std::initializer_list<EDBACCESS> list)
 {
     uint32_t mask = 0;
-    for (const int access : list)
+    for (const EDBACCESS access : list)
         mask |= 1u << access;
     return mask;
 }
-constexpr uint32_t kImageSource = Accesses({4, 5, 6, 8});
-constexpr uint32_t kSideSource = Accesses({1, 4, 5, 6, 7, 8});
+constexpr uint32_t kImageSource = Accesses({DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW, DB_ACCESS_HIDDENRW, DB_ACCESS_ENABLED});
+constexpr uint32_t kSideSource = kImageSource | Accesses({DB_ACCESS_DISABLED, DB_ACCESS_HIDDENRO});
 
 bool HasAccess(const CDbDatum* datum, uint32_t mask)
 {
@@ -98,7 +90,7 @@ EDBSTS CopyDropout(CDatabase* database, CDbDatum* destination, CDbDatum* source)
     if (value == destination->GetCurrentLong())
         return DB_STS_SUCCESS;
     if (database->IsEcdoMultipleColor(static_cast<EDBID_ECDO>(value)) && !database->EnumHasCurrentItem(destination, value))
-        value = kEcdoNone;
+        value = DB_ID_ECDO_ENUM_NONE;
     const EDBSTS status = CopyFailed(destination, source, destination->SetCurrentLong(value));
     database->FixCurrentAll(destination);
     return status;
@@ -147,9 +139,11 @@ EOSSTS CDatabase::CopyImageToImage(CDbDatum* destination, CDbDatum* source)
     const int value = destination->GetDataType() == DB_DATATYPE_LONG ? source->GetCurrentLong() : 0;
     if (source->GetId() == DB_ID_COMPRESSION) {
         // Group 4 is for bitonal images, JPEG for the others.
-        const int fitting = value == kCompressionGroup4 && IsColorBin(destination->GetBin())    ? kCompressionJpeg
-                            : value == kCompressionJpeg && IsBitonalBin(destination->GetBin()) ? kCompressionGroup4
-                                                                                               : value;
+        int fitting = value;
+        if (value == DB_ID_COMPRESSION_ENUM_GROUP4 && IsColorBin(destination->GetBin()))
+            fitting = DB_ID_COMPRESSION_ENUM_JPEG;
+        else if (value == DB_ID_COMPRESSION_ENUM_JPEG && IsBitonalBin(destination->GetBin()))
+            fitting = DB_ID_COMPRESSION_ENUM_GROUP4;
         if (destination->GetCurrentLong() != fitting)
             status = CopyFailed(destination, source, SetCurrentLong(destination, fitting, false));
     } else if (IsDropout(source->GetId())) {
@@ -246,7 +240,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
 
     // Which sides are scanned is a choice of its own.
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
-    const bool cameras = !sameside && input != kInputFront && input != kInputRear;
+    const bool cameras = !sameside && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
 
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
     const auto copy = [&](int id) {
@@ -283,7 +277,7 @@ void CDatabase::CopyImagesDifferent(bool force)
         CDbDatum* const camera = cameras[bin];
         return !camera || camera->GetAccess() == DB_ACCESS_UNDEFINED ? -1 : camera->GetCurrentLong() == kDbTrue;
     };
-    const bool rear = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kInputRear;
+    const bool rear = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
     const EDBBIN bitonal = rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
     const EDBBIN one = state(bitonal) == 1 ? bitonal : CDbDatum::GetBinSameSide(bitonal);
     const EDBBIN twin = CDbDatum::GetBinSameSide(one);
@@ -309,15 +303,15 @@ void CDatabase::CopySidesDifferent()
     if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kDbFalse)
         return;
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
-    if (input == kInputTwoSided || input == kInputFront) {
+    if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT) {
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
         CopyFromSrcBinToDstBin(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
-    } else if (input == kInputRear) {
+    } else if (input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT);
         CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
     }
     // The bitonal camera can go off only now that the colour one is on.
-    if (input == kInputTwoSided && !GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_BITONAL_REAR))
+    if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && !GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_BITONAL_REAR))
         SetCurrentLongFromIdBin(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_REAR, kDbFalse);
     m_state->notify->ResetAll(DB_NOTIFY_SIDES);
 }
@@ -332,11 +326,11 @@ EDBSTS CDatabase::FixImagesDifferent(bool keepmark)
                   (GetCameraEnable(DB_BIN_BITONAL_REAR) && GetCameraEnable(DB_BIN_COLOR_REAR));
     for (int bin = DB_BIN_BITONAL_FRONT; !wanted && IsIdSupported(DB_ID_AUTOCOLORCONTENT) && bin <= DB_BIN_COLOR_REAR; ++bin) {
         CDbDatum* const content = FindInBin(static_cast<EDBBIN>(bin), DB_ID_AUTOCOLORCONTENT);
-        wanted = content && content->GetCurrentLong() != 1;
+        wanted = content && content->GetCurrentLong() != DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
     }
     if (!wanted) {
         CDbDatum* const patch = Find(DB_ID_TOGGLEPATCH);
-        wanted = patch && patch->GetCurrentLong() != 0 && patch->GetCurrentLong() != 1;
+        wanted = patch && patch->GetCurrentLong() != 0 && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
     }
     if (!wanted && !keepmark && different->GetCurrentLong() == kDbTrue)
         m_state->copyimages = 1;
@@ -386,7 +380,7 @@ CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
         return twin;
     // In the settings program, cameras and bar codes of one-sided documents stay as they are on the other side.
     const bool twosided =
-        !IsIdSupported(DB_ID_INPUTDOCUMENT) || GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kInputTwoSided;
+        !IsIdSupported(DB_ID_INPUTDOCUMENT) || GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool ownside = datum->GetId() == DB_ID_CAMERAENABLE || datum->GetId() == DB_ID_BARCODETYPE;
     return supported && (twosided || !ownside) ? twin : nullptr;
 }
@@ -424,7 +418,7 @@ bool CDatabase::GetCameraEnable(EDBBIN bin)
 int CDatabase::GetNumCameraEnable()
 {
     const int fronts = GetCameraEnable(DB_BIN_BITONAL_FRONT) + GetCameraEnable(DB_BIN_COLOR_FRONT);
-    if (GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != kInputTwoSided)
+    if (GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
         return fronts;
     return fronts + GetCameraEnable(DB_BIN_BITONAL_REAR) + GetCameraEnable(DB_BIN_COLOR_REAR);
 }
@@ -435,7 +429,8 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
         return 0;
     if (pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_MODEL)) {
         CDbDatum* const merge = FindDirect(DB_BIN_MACHINE, DB_ID_IMAGEMERGE);
-        if (merge && merge->GetAccess() != DB_ACCESS_UNDEFINED && merge->GetCurrentLong() != 0 && merge->GetCurrentLong() != 1)
+        if (merge && merge->GetAccess() != DB_ACCESS_UNDEFINED && merge->GetCurrentLong() != 0 &&
+            merge->GetCurrentLong() != DB_ID_IMAGEMERGE_ENUM_NONE)
             return 1;
     }
     if (ConfigExists("sheetcount", DB_CONFIGTARGET_MODEL))
@@ -454,19 +449,26 @@ void CDatabase::GetPatchToggleState(EDBBIN bin, char* text, int size)
 {
     const char* state = "off";
     CDbDatum* const patch = FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
-    if (patch && IsIdSupported(DB_ID_TOGGLEPATCH) && patch->GetCurrentLong() != 1 && GetCameraEnable(bin))
+    if (patch && IsIdSupported(DB_ID_TOGGLEPATCH) && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED && GetCameraEnable(bin))
         state = GetCameraEnable(CDbDatum::GetBinSameSide(bin)) ? "alwayson" : "on";
     COsString::SStrPrintf(text, size, "%s", state);
 }
 
+// Whether nothing comes from a flatbed.
 bool CDatabase::IsPapersourceADFSpecific()
 {
-    const int source = GetCurrentLongFromId(DB_ID_PAPERSOURCE);
-    if (source < 1 || source > 13) {
-        OsLogSerious("Unknown papersource...");
+    switch (const int source = GetCurrentLongFromId(DB_ID_PAPERSOURCE)) {
+    case DB_ID_PAPERSOURCE_ENUM_ADF:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500:
+    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750: return true;
+    default:
+        if (source < DB_ID_PAPERSOURCE_ENUM_AUTO || source > DB_ID_PAPERSOURCE_ENUM_ELEVATOR300PLATEN)
+            OsLogSerious("Unknown papersource...");
         return false;
     }
-    return (Accesses({2, 4, 5, 6, 7, 12}) >> source & 1) != 0;  // the sources that have no flatbed
 }
 
 EDBID_FIRMWARE CDatabase::GetFirmware()
@@ -479,7 +481,7 @@ EDBID_FIRMWARE CDatabase::GetFirmware()
 
 const char* CDatabase::GetCurrentDeviceType()
 {
-    if (GetFirmware() == 1)
+    if (GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF)
         return "adf";
     if (ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL))
         return "flatbedviaadf";

@@ -213,7 +213,7 @@ EDBSTS CDatabase::DeleteAllWindows()
     constexpr struct {
         EDBID id;
         int value;
-    } kUnused[] = {{DB_ID_CAMERAENABLE, 1}, {DB_ID_IMAGESKEWANGLE, 0}, {DB_ID_FRAMEXOFFSET, 0},
+    } kUnused[] = {{DB_ID_CAMERAENABLE, kDbFalse}, {DB_ID_IMAGESKEWANGLE, 0}, {DB_ID_FRAMEXOFFSET, 0},
                    {DB_ID_FRAMEYOFFSET, 0}, {DB_ID_FRAMEWIDTH, 1200},  {DB_ID_FRAMEHEIGHT, 1200}};
     for (int window = 1; window < kDbWindows; ++window)
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
@@ -230,7 +230,7 @@ EOSSTS CDatabase::DeleteCurrentWindow(EDBID_WINDOWBIN windowbin)
     bool extra = false;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         CDbDatum* const camera = Supported(CDbDatum::DbDatumFindQuick(1, DB_ID_CAMERAENABLE, bin));
-        extra = extra || (camera && camera->GetCurrentLong() == 2);
+        extra = extra || (camera && camera->GetCurrentLong() == kDbTrue);
     }
     if (!extra)
         return OS_STS_NODATA;
@@ -250,7 +250,7 @@ EOSSTS CDatabase::DeleteCurrentWindow(EDBID_WINDOWBIN windowbin)
     }
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
         if (CDbDatum* const camera = Supported(CDbDatum::DbDatumFindQuick(kDbWindows - 1, DB_ID_CAMERAENABLE, bin)))
-            camera->SetCurrentLong(1);
+            camera->SetCurrentLong(kDbFalse);
     if (current != 0)
         SetWindow(static_cast<EDBID_WINDOW>(current - 1));
     return OS_STS_SUCCESS;

@@ -60,7 +60,7 @@ constexpr EDBID kExclusive[] = {DB_ID_FLATBEDMULTIDOCLOCATE, DB_ID_IMAGEMERGE,  
 
 auto DecisiveValues()
 {
-    constexpr int kNone = 1;
+    constexpr int kNone = 1;  // of all of these
     std::array<int, (std::size(kDecisive) + std::size(kExclusive)) * kDbBins> values{};
     int* value = values.data();
     for (const EDBID id : kDecisive)

@@ -12,11 +12,7 @@
 
 namespace {
 
-constexpr int kSizeNone = 1;
-constexpr int kSizeUsLetter = 2;
-constexpr int kSizeA4 = 18;
-constexpr int kMetric = 1;
-constexpr int kOn = 2;
+constexpr int kMetric = 1;  // COsLocale::GetMeasurement
 
 // The value of a frame setting in one window and bin; 0 when the model has none.
 int FrameValue(int window, EDBID id, int bin)
@@ -46,7 +42,7 @@ void ForCropboxes(CDatabase* database, Visit visit)
 EDBID_SUPPORTEDSIZES CDatabase::GetDefaultSupportedSizes()
 {
     const bool metric = g_poslocale && g_poslocale->GetMeasurement() == kMetric;
-    return static_cast<EDBID_SUPPORTEDSIZES>(metric ? kSizeA4 : kSizeUsLetter);
+    return metric ? DB_ID_SUPPORTEDSIZES_ENUM_A4 : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
 }
 
 EDBSTS CDatabase::EnumSizeConstrainDefaultList(CDbDatum* datum)
@@ -57,7 +53,7 @@ EDBSTS CDatabase::EnumSizeConstrainDefaultList(CDbDatum* datum)
     for (int i = list->GetDefaultItemCount() - 1; i >= 0; --i) {
         const int size = list->GetDefaultItem(i);
         const DbSupportedSize& one = CDbFrame::GetSupportedSize(size);
-        if (size != kSizeNone &&
+        if (size != DB_ID_SUPPORTEDSIZES_ENUM_NONE &&
             (one.width <= 0 || one.height <= 0 || one.width > maxwidth || one.height > maxheight))
             list->DeleteDefaultItem(size);
     }
@@ -66,18 +62,17 @@ EDBSTS CDatabase::EnumSizeConstrainDefaultList(CDbDatum* datum)
 
 EDBID_SUPPORTEDSIZES CDatabase::ConvertSupportedSizesFromCurrentFrame()
 {
-    constexpr auto kNone = static_cast<EDBID_SUPPORTEDSIZES>(kSizeNone);
     int width = 0;
     int height = 0;
     for (int window = 0; window < GetWindowMax(); ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const auto value = [&](EDBID id) { return CDbDatum::DbDatumFindQuick(window, id, bin)->GetCurrentLongNoCallback(); };
             if (value(DB_ID_IMAGESKEWANGLE) != 0 || value(DB_ID_FRAMEYOFFSET) != 0)
-                return kNone;
+                return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
             const int w = value(DB_ID_FRAMEWIDTH);
             const int h = value(DB_ID_FRAMEHEIGHT);
             if ((width != 0 && w != width) || (height != 0 && h != height))
-                return kNone;
+                return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
             width = w;
             height = h;
         }
@@ -219,86 +214,87 @@ bool CDatabase::IsDefinedCropbox(EDBBIN bin)
         return false;
     }
     switch (mode->GetCurrentLong()) {
-    case 1:  // automatic
-    case 4:  // aggressive
-    case 8:  // photo
-        return false;
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO: return false;
     default: break;
     }
     if (GetCameraEnable(bin))
         return true;
     CDbDatum* const patch = FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
-    if (patch && patch->GetAccess() != DB_ACCESS_UNDEFINED && patch->GetCurrentLong() != 1)
+    if (patch && patch->GetAccess() != DB_ACCESS_UNDEFINED && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED)
         return true;
     // The scanner may choose this image by the sheet's colour.
     const EDBBIN twin = CDbDatum::GetBinSameSide(bin);
     const auto choosescolor = [&](EDBBIN one) {
         CDbDatum* const content = FindInBin(one, DB_ID_AUTOCOLORCONTENT);
-        return content && content->GetCurrentLong() != 1;
+        return content && content->GetCurrentLong() != DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
     };
     return GetCameraEnable(twin) && (choosescolor(bin) || choosescolor(twin));
 }
 
 bool CDatabase::IsCroppingBoxAllow(EDBID_CROPPINGMODE mode)
 {
-    switch (static_cast<int>(mode)) {
-    case 2:
-    case 3:
-    case 5:
-    case 9: return true;
-    case 1:
-    case 4:
-    case 8: return false;
+    switch (mode) {
+    case DB_ID_CROPPINGMODE_ENUM_TRANSPORT:
+    case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
+    case DB_ID_CROPPINGMODE_ENUM_CONTINUOUS:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTOINROI: return true;
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO: return false;
     default: OsLogError("Unrecognized cropping mode...%d", mode); return false;
     }
 }
 
 bool CDatabase::IsCroppingBoxAlignmentCenter(EDBID_CROPPINGMODE mode)
 {
-    constexpr int kFixed = 2;
-    constexpr int kLongPaper = 5;
-    constexpr int kFlatbed = 3;
-    return static_cast<int>(mode) == kLongPaper ||
-           (static_cast<int>(mode) == kFixed && GetCurrentLongFromId(DB_ID_PAPERSOURCE) != kFlatbed);
+    return mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
+           (mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT && GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
 }
 
 EDBID_CROPPINGMODE CDatabase::GetCroppingForPreview(EDBID_CROPPINGMODE mode)
 {
-    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) != kOn) {
+    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) != kDbTrue) {
         OsLogSerious("GetCroppingForPreview must only be called in preview state");
         return EDBID_CROPPINGMODE{};
     }
-    constexpr int kPreview[] = {0, 1, 2, 1, 4, 2, 0, 2, 8, 1};
-    const int preview = mode >= 0 && static_cast<size_t>(mode) < std::size(kPreview) ? kPreview[mode] : 0;
-    if (preview != 0)
-        return static_cast<EDBID_CROPPINGMODE>(preview);
-    OsLogError("Unexpected DB_ID_CROPPINGMODE...%d", mode);
-    return mode;
+    // Without a frame, which the user is yet to draw.
+    switch (mode) {
+    case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
+    case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTOINROI: return DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION;
+    case DB_ID_CROPPINGMODE_ENUM_TRANSPORT:
+    case DB_ID_CROPPINGMODE_ENUM_CONTINUOUS:
+    case DB_ID_CROPPINGMODE_ENUM_NONE: return DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
+    case DB_ID_CROPPINGMODE_ENUM_PHOTO: return mode;
+    default: OsLogError("Unexpected DB_ID_CROPPINGMODE...%d", mode); return mode;
+    }
 }
 
 // A folded sleeve gives one image of both halves: nothing may ask for more, or choose between images.
 void CDatabase::ValidateSleeveDocument()
 {
-    constexpr int kFolded = 2;
-    constexpr int kNone = 1;
+    constexpr int kNone = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
     CDbDatum* const sleeve = Find(DB_ID_SLEEVEDOCUMENT);
-    if (!sleeve || sleeve->GetCurrentLong() != kFolded)
+    if (!sleeve || sleeve->GetCurrentLong() != DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)
         return;
     OsLogDebug("Validating SleeveDocument 'Folded' State...");
 
     bool conflict = false;
     CDbDatum* const patch = Find(DB_ID_TOGGLEPATCH);
-    if (patch && patch->GetCurrentLong() != 1) {
+    if (patch && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED) {
         conflict = true;
         OsLogDebug("Sleeve cannot be 'FOLDED' when Toggle Patch is on");
     }
     CDbDatum* const content = Find(DB_ID_AUTOCOLORCONTENT);
-    if (content && content->GetCurrentLong() != 1) {
+    if (content && content->GetCurrentLong() != DB_ID_AUTOCOLORCONTENT_ENUM_NONE) {
         conflict = true;
         OsLogDebug("Sleeve cannot be 'FOLDED' when Auto Color Content is on");
     }
     const bool front = GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_COLOR_FRONT);
-    if (GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != 1) {
+    if (GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
         conflict = conflict || front;
     } else if (front || (GetCameraEnable(DB_BIN_BITONAL_REAR) && GetCameraEnable(DB_BIN_COLOR_REAR))) {
         conflict = true;
@@ -316,8 +312,8 @@ bool CDatabase::NeedScanFromFlatbed(bool hasflatbed)
         return false;
     if (!hasflatbed && !ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL))
         return false;
-    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kOn) {
-        if (GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) == 1)
+    if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue) {
+        if (GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) == kDbFalse)
             return m_state->scansource == DB_SCANSOURCE_FLATBED;
         const EDBBIN bin = GetBinFromWindowBin(GetWindowBin());
         if (bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR)
@@ -325,13 +321,11 @@ bool CDatabase::NeedScanFromFlatbed(bool hasflatbed)
         if (TestDbState(DB_STATE_PREVIEWRESCAN))
             return m_state->scansource == DB_SCANSOURCE_FLATBED;
     }
-    constexpr int kRearOnly = 3;
-    if (IsIdSupported(DB_ID_INPUTDOCUMENT) && GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == kRearOnly)
+    if (IsIdSupported(DB_ID_INPUTDOCUMENT) && GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
         return false;
     if (TestDbState(DB_STATE_PREVIEW))
         return true;
-    constexpr int kFlatbed = 3;
-    return IsIdSupported(DB_ID_PAPERSOURCE) && GetCurrentLongFromId(DB_ID_PAPERSOURCE) == kFlatbed;
+    return IsIdSupported(DB_ID_PAPERSOURCE) && GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN;
 }
 
 EDBSTS CDatabase::SetBarcodeSearchRegion(EDBID_WINDOW window, EDBBIN bin, int x, int y, int w, int h)

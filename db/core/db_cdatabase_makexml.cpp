@@ -107,6 +107,13 @@ bool IsCameraOn(int window, int bin)
     return SupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
 }
 
+// The scanner chooses the image by the colours of the sheet.
+bool IsColorDetected(int window, int bin)
+{
+    constexpr int kNone = DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
+    return SupportedValue(window, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone;
+}
+
 // The item of window 0 writes the value, whichever window that is from.
 void WriteSetting(CDbDatum* datum)
 {
@@ -151,20 +158,19 @@ struct ScanView {
 
 bool IsTogglePatch(CDatabase* database)
 {
-    constexpr int kNone = 1;
-    constexpr int kDetectOnly = 5;
     CDbDatum* const patch = database->FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
     if (!patch)
         return false;
     const int value = patch->GetCurrentLong();
-    return patch->GetAccess() != DB_ACCESS_UNDEFINED && value != kNone && value != kDetectOnly;
+    return patch->GetAccess() != DB_ACCESS_UNDEFINED && value != DB_ID_TOGGLEPATCH_ENUM_DISABLED &&
+           value != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
 }
 
 ScanView::ScanView(CDatabase* database) : db(database)
 {
     preview = SupportedValue(0, DB_ID_PREVIEWMODE, DB_BIN_MACHINE) == kDbTrue;
     keeprear = db->KeepStampingPreviewImageRear();
-    singlewindow = preview && SupportedValue(0, DB_ID_PREVIEWIMAGEACQUIRE, DB_BIN_MACHINE) == 1 && !keeprear;
+    singlewindow = preview && SupportedValue(0, DB_ID_PREVIEWIMAGEACQUIRE, DB_BIN_MACHINE) == kDbFalse && !keeprear;
     firstwindow = preview ? db->GetWindow() : 0;
     endwindow = preview ? firstwindow + 1 : db->GetWindowMax();
     togglepatch = IsTogglePatch(db);
@@ -179,7 +185,7 @@ bool ScanView::IsSelected(int window, int bin) const
         return true;
     // The first window's other image may be chosen while the sheet is scanned.
     return window == 0 && IsCameraOn(window, CDbDatum::GetBinSameSide(static_cast<EDBBIN>(bin))) &&
-           (SupportedValue(window, DB_ID_AUTOCOLORCONTENT, bin, 1) != 1 || togglepatch || learningplain);
+           (IsColorDetected(window, bin) || togglepatch || learningplain);
 }
 
 }  // namespace
@@ -264,7 +270,8 @@ EDBSTS SettingsSender::SendConfigs()
 {
     CDbDatum* const source = m_db->FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE);
     CDbEnum* const sources = static_cast<CDbEnum*>(source);
-    const bool both = sources && sources->HasDefaultItem(2) && sources->HasDefaultItem(3) &&
+    const bool both = sources && sources->HasDefaultItem(DB_ID_PAPERSOURCE_ENUM_ADF) &&
+                      sources->HasDefaultItem(DB_ID_PAPERSOURCE_ENUM_PLATEN) &&
                       m_db->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
     EDBSTS status = DB_STS_SUCCESS;
     for (int module = 0; status == DB_STS_SUCCESS && module < (both ? 2 : 1); ++module) {
@@ -365,17 +372,14 @@ EDBSTS SettingsSender::SendCameras()
 // What a preview looks for on the sheet; null leaves it to the scanner.
 const char* SettingsSender::FindRegions(int bin) const
 {
-    constexpr int kAutomatic = 1;
-    constexpr int kFixed = 2;
-    constexpr int kAggressive = 4;
-    constexpr int kPhoto = 1;
     const int cropping = SupportedValue(0, DB_ID_CROPPINGMODE, bin);
-    if (!m_view.preview || m_db->GetCroppingForPreview(static_cast<EDBID_CROPPINGMODE>(cropping)) == kFixed)
+    if (!m_view.preview || m_db->GetCroppingForPreview(static_cast<EDBID_CROPPINGMODE>(cropping)) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT)
         return "none";
-    const bool photo = SupportedValue(0, DB_ID_DOCUMENTTYPE, bin) == kPhoto;
-    if (!photo && (cropping == kAggressive || cropping == kAutomatic))
+    const bool photo = SupportedValue(0, DB_ID_DOCUMENTTYPE, bin) == DB_ID_DOCUMENTTYPE_ENUM_PHOTO;
+    const bool aggressive = cropping == DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP;
+    if (!photo && (aggressive || cropping == DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION))
         return "document";
-    return photo && cropping == kAggressive ? "multiplephotos" : nullptr;
+    return photo && aggressive ? "multiplephotos" : nullptr;
 }
 
 EDBSTS SettingsSender::SendWindows()
@@ -420,10 +424,10 @@ EDBSTS SettingsSender::SendWindows()
 // The order in which a sheet's images are delivered.
 EDBSTS SettingsSender::SendWindowOrder()
 {
-    constexpr int kBitonalFirst[] = {2, 4, 3, 5};
-    constexpr int kColorFirst[] = {4, 2, 5, 3};
-    constexpr int kBitonalRearFirst[] = {3, 5, 2, 4};
-    constexpr int kColorRearFirst[] = {5, 3, 4, 2};
+    constexpr EDBBIN kBitonalFirst[] = {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR};
+    constexpr EDBBIN kColorFirst[] = {DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
+    constexpr EDBBIN kBitonalRearFirst[] = {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT};
+    constexpr EDBBIN kColorRearFirst[] = {DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT};
 
     bool color = true;
     bool rearfirst = false;
@@ -447,7 +451,7 @@ EDBSTS SettingsSender::SendWindowOrder()
         name(window, bin);
     } else {
         for (int window = m_view.firstwindow; window < m_view.endwindow; ++window)
-            for (const int bin : bins)
+            for (const EDBBIN bin : bins)
                 if (m_view.IsSelected(window, bin) &&
                     !(m_view.flatbed && (bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR)))
                     name(window, bin);
@@ -512,7 +516,6 @@ CDbDatum* SupportedSetting(EDBID id, EDBBIN bin)
 
 EDBSTS WriteBarcode(CDatabase* database, COsXmlTask* task, EDBBIN bin)
 {
-    constexpr int kPartialDocument = 2;
     if (CDbDatum* const types = SupportedSetting(DB_ID_BARCODETYPE, bin))
         if (WriteChosenValues(database, task, types, "barcodetype") != DB_STS_SUCCESS)
             return DB_STS_FAIL;
@@ -524,7 +527,7 @@ EDBSTS WriteBarcode(CDatabase* database, COsXmlTask* task, EDBBIN bin)
         return DB_STS_SUCCESS;
     if (database->MakeXmlAddArgument(task, DB_ID_BARCODESEARCHAREA, bin, "barcodesearcharea") != DB_STS_SUCCESS)
         return DB_STS_FAIL;
-    if (area->GetCurrentLong() != kPartialDocument)
+    if (area->GetCurrentLong() != DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT)
         return DB_STS_SUCCESS;
 
     constexpr struct {
@@ -605,13 +608,11 @@ EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* task, EDBID id, EDBBIN bin, con
 
 bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICEDATA, char* text, size_t size)
 {
-    constexpr int kFlatbed = 3;
-    constexpr int kGray8 = 2;
     const char* format = "rgb_24";
     switch (bin) {
     case DB_BIN_BITONAL_REAR:
     case DB_BIN_COLOR_REAR:
-        if (NeedScanFromFlatbed(false) || SupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == kFlatbed)
+        if (NeedScanFromFlatbed(false) || SupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             return false;
         break;
     case DB_BIN_BITONAL_FRONT:
@@ -623,14 +624,14 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
     }
     if (bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR)
         format = "bw";
-    else if (SupportedValue(window, DB_ID_IMAGEFORMAT, bin) == kGray8)
+    else if (SupportedValue(window, DB_ID_IMAGEFORMAT, bin) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8)
         format = "gray_8";
     COsString::SStrCpy(text, size, format);
 
     if (IsCameraOn(window, bin))
         return true;
     return IsCameraOn(window, CDbDatum::GetBinSameSide(bin)) &&
-           (SupportedValue(window, DB_ID_AUTOCOLORCONTENT, bin, 1) != 1 || IsTogglePatch(this));
+           (IsColorDetected(window, bin) || IsTogglePatch(this));
 }
 
 void CDatabase::DeviceUpdateAll()

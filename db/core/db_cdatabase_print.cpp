@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int kOn = 2;
-constexpr int kOff = 1;
 constexpr int kPrintStrings = 4;
 constexpr int kStampLines = 3;
 constexpr char kEmptySlot = 'Z';
@@ -113,7 +111,19 @@ struct PrintFormats {
 bool IsOnSwitch(CDatabase* database, EDBID id)
 {
     CDbDatum* const datum = database->FindDirect(DB_BIN_MACHINE, id);
-    return datum && datum->GetAccess() == DB_ACCESS_READWRITE && datum->GetCurrentLong() == kOn;
+    return datum && datum->GetAccess() == DB_ACCESS_READWRITE && datum->GetCurrentLong() == kDbTrue;
+}
+
+// Documents are numbered by counters, which can be printed.
+bool IsCounting(int indexingformat)
+{
+    return indexingformat == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE || indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
+           indexingformat == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
+}
+
+bool IsWithoutCounters(int indexingformat)
+{
+    return indexingformat == DB_ID_INDEXINGFORMAT_ENUM_NONE || indexingformat == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
 }
 
 bool HasPrinter(CDatabase* database) { return database->ConfigExists("printer", DB_CONFIGTARGET_MODEL); }
@@ -400,8 +410,8 @@ EDBSTS CDatabase::UpdatePrintString(CDbDatum* sequence, int indexingformat)
         return expanded.substr(0, slots);
     };
 
-    const bool counts = indexingformat >= 2 && indexingformat <= 4;
-    if (!counts && indexingformat != 1 && indexingformat != 5)
+    const bool counts = IsCounting(indexingformat);
+    if (!counts && !IsWithoutCounters(indexingformat))
         return DB_STS_SUCCESS;
     if (!counts) {
         if (!IsPrintStringEmpty(letters.c_str(), slots) && (has('E') || has('F'))) {
@@ -415,7 +425,7 @@ EDBSTS CDatabase::UpdatePrintString(CDbDatum* sequence, int indexingformat)
     const bool empty = IsPrintStringEmpty(letters.c_str(), slots);
     const size_t free = std::count(letters.begin(), letters.end(), kEmptySlot);
     std::string changed = letters;
-    if (indexingformat != 3) {  // the document counter alone
+    if (indexingformat != DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE) {  // the document counter alone
         if (empty || IsPrintStringEF(letters.c_str(), slots)) {
             changed = "E";
         } else if (has('E')) {
@@ -452,22 +462,21 @@ void CDatabase::FixAccessPrinterDatum(CDbDatum* datum, EDBID changed, int value)
     }
     if (changed == DB_ID_INDEXINGFORMAT) {
         CDbDatum* const sequence = FindDirect(DB_BIN_MACHINE, DB_ID_PRINTERWRITESEQUENCESTRING);
-        if (value >= 2 && value <= 4)
+        if (IsCounting(value))
             datum->SetAccess(DB_ACCESS_READWRITE);
-        else if (value != 1 && value != 5)
+        else if (!IsWithoutCounters(value))
             OsLogSerious("Unexpected Indexing Format encountered... %d", value);
         else if (sequence && IsPlainIndexing(this, sequence))
             datum->SetAccess(DB_ACCESS_DISABLED);
         return;
     }
 
-    constexpr int kFlatbed = 3;
     EDBACCESS access = DB_ACCESS_READWRITE;
     if (!IsDigitalPrintingEnabled()) {
         CDbDatum* const test = Find(DB_ID_PRINTERTEST);
-        if (!IsPhysicalPrintingEnabled() || GetCurrentLong(FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE)) == kFlatbed)
+        if (!IsPhysicalPrintingEnabled() || GetCurrentLong(FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE)) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             access = DB_ACCESS_DISABLED;
-        else if (test && test->GetCurrentLong() == kOn)
+        else if (test && test->GetCurrentLong() == kDbTrue)
             access = DB_ACCESS_DISABLEDRW;
     }
     datum->SetAccess(access);
@@ -481,14 +490,14 @@ EDBSTS CDatabase::TurnPrintingOnOff(EDBID which, CDbDatum* datum, int indexingfo
     const bool anyon = ison(DB_ID_PRINTERENABLED) || ison(DB_ID_PRINTONIMAGEFRONT) || ison(DB_ID_PRINTONIMAGEREAR);
     if (datum->GetAccess() != DB_ACCESS_READWRITE)
         return DB_STS_SUCCESS;
-    if (indexingformat == 1 || indexingformat == 5) {
+    if (IsWithoutCounters(indexingformat)) {
         CDbDatum* const sequence = FindDirect(DB_BIN_MACHINE, DB_ID_PRINTERWRITESEQUENCESTRING);
         if (anyon && ison(which) && sequence && IsPlainIndexing(this, sequence))
-            datum->SetCurrentLong(kOff);
-    } else if (indexingformat >= 2 && indexingformat <= 4) {
+            datum->SetCurrentLong(kDbFalse);
+    } else if (IsCounting(indexingformat)) {
         // The rear is the user's own wish.
         if (!anyon && ((which == DB_ID_PRINTERENABLED && printer) || (which == DB_ID_PRINTONIMAGEFRONT && onimage)))
-            datum->SetCurrentLong(kOn);
+            datum->SetCurrentLong(kDbTrue);
     }
     return DB_STS_SUCCESS;
 }
@@ -505,18 +514,17 @@ bool CDatabase::IsDigitalPrintingEnabled()
 
 bool CDatabase::IsDigitalStampingEnabled()
 {
-    const auto ison = [&](EDBID id) { return IsIdSupported(id) && GetCurrentLongFromId(id) == kOn; };
+    const auto ison = [&](EDBID id) { return IsIdSupported(id) && GetCurrentLongFromId(id) == kDbTrue; };
     return ison(DB_ID_STAMPTEXT) || ison(DB_ID_STAMPGRAPHIC);
 }
 
 bool CDatabase::KeepStampingPreviewImageRear()
 {
-    constexpr int kRear = 3;
     const auto camera = [&](EDBBIN bin) {
         CDbDatum* const datum = FindDirect(bin, DB_ID_CAMERAENABLE);
-        return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED && datum->GetCurrentLong() == kOn;
+        return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED && datum->GetCurrentLong() == kDbTrue;
     };
-    return IsIdSupported(DB_ID_STAMPSIDE) && GetCurrentLongFromId(DB_ID_STAMPSIDE) == kRear &&
+    return IsIdSupported(DB_ID_STAMPSIDE) && GetCurrentLongFromId(DB_ID_STAMPSIDE) == DB_ID_STAMPSIDE_ENUM_REAR &&
            m_state->scansource != DB_SCANSOURCE_FLATBED && IsDigitalStampingEnabled() &&
            (camera(DB_BIN_COLOR_REAR) || camera(DB_BIN_BITONAL_REAR));
 }

@@ -20,7 +20,8 @@ bool s_datumFirstPass = true;
 
 constexpr uint32_t kMakeXmlBytes = 397312;  // holds a feature's sorting rules besides the settings
 constexpr size_t kTextBytes = 1024;
-constexpr int kLastSetting = 319;
+constexpr int kLastSetting = kDbLastId - 1;
+constexpr EDBNOTIFY kAllMarks = static_cast<EDBNOTIFY>(255);
 
 void Notify(EDBNOTIFY kinds, CDbDatum* datum, bool on)
 {
@@ -234,7 +235,7 @@ CDbDatum* CDbDatum::DbDatumFindNextInBin(CDbDatum* datum)
 
 void CDbDatum::SetDbState(EDBSTATE state)
 {
-    if (state < 1 || state > 16) {
+    if (state < DB_STATE_DEVICEEXCHANGE || state > DB_STATE_SET) {
         OsLogError("Unrecognized a_edbstate...%d", state);
         return;
     }
@@ -243,7 +244,7 @@ void CDbDatum::SetDbState(EDBSTATE state)
 
 void CDbDatum::ClearDbState(EDBSTATE state)
 {
-    if (state < 1 || state > 16) {
+    if (state < DB_STATE_DEVICEEXCHANGE || state > DB_STATE_SET) {
         OsLogError("Unrecognized a_edbstate...%d", state);
         return;
     }
@@ -335,7 +336,7 @@ EDBACCESS CDbDatum::SetAccess(EDBACCESS access)
     if (access != DB_ACCESS_UNDEFINED)
         Notify(DB_NOTIFY_ACCESS, this, true);
     else
-        Notify(static_cast<EDBNOTIFY>(255), this, false);
+        Notify(kAllMarks, this, false);
     Access().store(access, std::memory_order_relaxed);
     return former;
 }
@@ -704,7 +705,7 @@ EDBSTS CDbDatum::FixDefault()
     }
     if (!supported) {
         m_access = DB_ACCESS_UNDEFINED;
-        Notify(static_cast<EDBNOTIFY>(255), this, false);
+        Notify(kAllMarks, this, false);
     }
     return DB_STS_SUCCESS;
 }

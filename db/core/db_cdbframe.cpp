@@ -15,9 +15,9 @@
 
 namespace {
 
-constexpr int kFirstCustomSize = 75;
-constexpr int kCustomSizes = 10;
-constexpr int kLastSize = kFirstCustomSize + kCustomSizes - 1;
+constexpr int kFirstCustomSize = DB_ID_SUPPORTEDSIZES_ENUM_USER0;
+constexpr int kLastSize = DB_ID_SUPPORTEDSIZES_ENUM_USER9;
+constexpr int kCustomSizes = kLastSize - kFirstCustomSize + 1;
 constexpr int kFullTurn = 3600000;
 constexpr int kPerInch = 1200;
 
@@ -189,22 +189,21 @@ bool CDbFrame::IsValidFrame(int x, int y, int w, int h, int angle, int minw, int
 EDBID_SUPPORTEDSIZES CDbFrame::SupportedSizesFromCurrentFrame(int x, int y, int w, int h)
 {
     OsLogDebug("a_lFrameXoffset:%d a_lFrameYoffset:%d a_lFrameWidth:%d a_lFrameHeight:%d", x, y, w, h);
-    constexpr int kNone = 1;
-    for (int size = kNone + 1; y == 0 && size <= kLastSize; ++size) {
+    for (int size = DB_ID_SUPPORTEDSIZES_ENUM_NONE + 1; y == 0 && size <= kLastSize; ++size) {
         const DbSupportedSize& one = s_dbsupportedsizes[size];
         if (one.width > 0 && one.height > 0 && one.width == w && one.height == h)
             return static_cast<EDBID_SUPPORTEDSIZES>(size);
     }
-    return static_cast<EDBID_SUPPORTEDSIZES>(kNone);
+    return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
 }
 
 int CDbFrame::Cvt1200FromSupportedSizes(EDBID_SUPPORTEDSIZES size, bool withoffset, int w, int h, EDBID id)
 {
-    if (size < 1 || size > kLastSize) {
+    if (size < DB_ID_SUPPORTEDSIZES_ENUM_NONE || size > kLastSize) {
         OsLogError("bad a_edbidsupportedsizes...%d", size);
         return 0;
     }
-    const bool none = size == 1;
+    const bool none = size == DB_ID_SUPPORTEDSIZES_ENUM_NONE;
     const DbSupportedSize& one = s_dbsupportedsizes[size];
     switch (id) {
     case DB_ID_FRAMEHEIGHT: return none ? h : one.height;
@@ -227,13 +226,10 @@ int CDbFrame::CvtLongFromEdbidXnativeResolution(EDBID_XNATIVERESOLUTION resoluti
 // Lines of the configuration: "USER0 inches 8 50 11 0" is 8.50 by 11.00 inches; any other unit is centimetres.
 void CDbFrame::LoadCustomSupportedSizes()
 {
-    constexpr int kSection = 3;
-    constexpr int kFirstLine = 297;
-    constexpr int kLastLine = 347;
     for (int custom = 0; g_poscfg && custom < kCustomSizes; ++custom) {
         const char pattern[] = {'U', 'S', 'E', 'R', static_cast<char>('0' + custom), '\0'};
-        for (int tag = kFirstLine; tag <= kLastLine; ++tag) {
-            const char* const text = g_poscfg->Get(kSection, tag);
+        for (uint32_t tag = OS_CFGTAG_N00; tag <= OS_CFGTAG_N50; ++tag) {
+            const char* const text = g_poscfg->Get(OS_CFGSECTION_SUPPORTEDSIZES, tag);
             if (!text || !text[0])
                 break;
             char line[256] = "";

@@ -17,13 +17,6 @@
 
 namespace {
 
-constexpr int kOn = 2;
-constexpr int kOff = 1;
-constexpr int kFormatSinglePage = 2;
-constexpr int kFormatMultiplePage = 3;
-constexpr int kFormatBatesStamp = 4;
-constexpr int kFormatImageAddress = 5;
-constexpr int kTemplateCustom = 1;
 constexpr int kFields = 4;
 
 // The shapes of an address that can be chosen: its counting fields behind the fixed field A. Each level follows level 1.
@@ -42,7 +35,8 @@ constexpr IaTemplate kIaTemplates[] = {
     {{kFixedField, "333333333", "222222222", ""}, "A.1.0"},
     {{kFixedField, "222222222", "", ""}, "A.1"},
 };
-constexpr int kLastTemplate = 18;  // the others are as the plain one, but leave the starting address
+// The others are as the plain one, but leave the starting address.
+constexpr int kLastTemplate = DB_ID_IMAGEADDRESSTEMPLATES_ENUM_16;
 
 constexpr EDBID kIaFields[] = {DB_ID_IMAGEADDRESS_A, DB_ID_IMAGEADDRESS_B, DB_ID_IMAGEADDRESS_C, DB_ID_IMAGEADDRESS_D};
 
@@ -98,11 +92,12 @@ private:
     bool IsSuspended() const { return IsProfileApplied() || IsSkipped(); }
     bool IsProfileApplied() const { return CDbDatum::TestDbState(DB_STATE_PROFILE); }
     bool NeedImageAddress(CDbDatum* datum) const;
-    bool IsIndexingByAddress() const { return Value(DB_ID_INDEXINGFORMAT) == kFormatImageAddress; }
+    bool IsIndexingByAddress() const { return Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
     EDBACCESS AddressAccess() const { return IsIndexingByAddress() ? DB_ACCESS_READWRITE : DB_ACCESS_DISABLEDRW; }
     int Value(EDBID id, int otherwise = 0) const;
     const char* Text(EDBID id) const;
-    bool HasLevel(char level) const;    // whether a field counts at that level
+    bool HasLevel(char level) const;  // whether a field counts at that level
+    bool LacksLevel(int level) const { return (level == 2 && !HasLevel('2')) || (level == 3 && !HasLevel('3')); }
     const IaTemplate* GetDbImageAddressTemplate() const;
 
     EDBSTS Refuse(const char* key) const;
@@ -149,7 +144,7 @@ bool CDbIaImpl::HasLevel(char level) const
 const IaTemplate* CDbIaImpl::GetDbImageAddressTemplate() const
 {
     const int choice = Value(DB_ID_IMAGEADDRESSTEMPLATES);
-    if (choice <= kTemplateCustom || choice > kLastTemplate)
+    if (choice <= DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM || choice > kLastTemplate)
         return nullptr;
     return &kIaTemplates[static_cast<size_t>(choice) < std::size(kIaTemplates) ? choice : 0];
 }
@@ -204,7 +199,7 @@ EDBSTS CDbIaImpl::FixDefault(CDbDatum* datum)
         for (int i = 0; formats && !counts && i < formats->GetDefaultItemCount(); ++i) {
             const int value = formats->GetDefaultItem(i);
             const DbLookup2Enum* const entry = m_database->LookupDbEnum(m_database->LookupEdbid(DB_ID_INDEXINGFORMAT), value);
-            counts = IsBetween(value, kFormatSinglePage, kFormatBatesStamp) && entry &&
+            counts = IsBetween(value, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE, DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP) && entry &&
                      m_database->ConfigEnumExists("indexingformat", entry->lexicon, DB_CONFIGTARGET_MODEL);
         }
         if (!counts)
@@ -215,8 +210,8 @@ EDBSTS CDbIaImpl::FixDefault(CDbDatum* datum)
     case DB_ID_INDEXINGPRINTONPATCH:
     case DB_ID_INDEXINGSHEET:
         if (!format || format->GetAccess() == DB_ACCESS_UNDEFINED ||
-            (!m_database->EnumHasCurrentItem(format, kFormatMultiplePage) &&
-             !m_database->EnumHasCurrentItem(format, kFormatBatesStamp)))
+            (!m_database->EnumHasCurrentItem(format, DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE) &&
+             !m_database->EnumHasCurrentItem(format, DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP)))
             datum->SetAccess(DB_ACCESS_UNDEFINED);
         break;
     default: break;
@@ -229,7 +224,7 @@ EDBSTS CDbIaImpl::FixDefault(CDbDatum* datum)
 EDBSTS CDbIaImpl::FixAccess(CDbDatum* datum)
 {
     const CDbDatum* const modified = CDbDatum::GetModified();
-    const bool counting = Value(DB_ID_BATCHCOUNTENABLED) == kOn;
+    const bool counting = Value(DB_ID_BATCHCOUNTENABLED) == kDbTrue;
     const int format = Value(DB_ID_INDEXINGFORMAT, -1);
     const int id = datum->GetId();
 
@@ -243,19 +238,18 @@ EDBSTS CDbIaImpl::FixAccess(CDbDatum* datum)
         datum->SetAccess(AddressAccess());
     } else if (IsBetween(id, DB_ID_BATCHENDFUNCTION, DB_ID_BATCHSTARTFUNCTION)) {
         if (datum->GetAccess() != DB_ACCESS_UNDEFINED)
-            datum->SetAccess(Value(DB_ID_BATCHCOUNTENABLED) == kOff ? DB_ACCESS_DISABLED : AddressAccess());
+            datum->SetAccess(Value(DB_ID_BATCHCOUNTENABLED) == kDbFalse ? DB_ACCESS_DISABLED : AddressAccess());
     } else if (id == DB_ID_IMAGEADDRESSTEMPLATES_PREV || id == DB_ID_PRINTERWRITESEQUENCESTRING) {
         return DB_STS_SUCCESS;
     } else if (id == DB_ID_INDEXINGDOCUMENT || id == DB_ID_INDEXINGPRINTONPATCH || id == DB_ID_INDEXINGSHEET) {
-        const int first = id == DB_ID_INDEXINGDOCUMENT ? kFormatSinglePage : kFormatMultiplePage;
-        datum->SetAccess(format < 0                                    ? DB_ACCESS_UNDEFINED
-                         : IsBetween(format, first, kFormatBatesStamp) ? DB_ACCESS_READWRITE
-                                                                       : DB_ACCESS_HIDDEN);
+        const int first = id == DB_ID_INDEXINGDOCUMENT ? DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE : DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE;
+        const bool counts = IsBetween(format, first, DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP);
+        datum->SetAccess(format < 0 ? DB_ACCESS_UNDEFINED : counts ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
     } else if (id == DB_ID_PATCHCODEDETECTIONENABLED || IsPatch(id)) {
         if (datum->GetAccess() != DB_ACCESS_UNDEFINED)
-            datum->SetAccess(!IsIndexingByAddress()                           ? DB_ACCESS_DISABLEDRW
-                             : Value(DB_ID_PATCHCODEDETECTIONENABLED) == kOn ? DB_ACCESS_READWRITE
-                                                                              : DB_ACCESS_DISABLED);
+            datum->SetAccess(!IsIndexingByAddress()                              ? DB_ACCESS_DISABLEDRW
+                             : Value(DB_ID_PATCHCODEDETECTIONENABLED) == kDbTrue ? DB_ACCESS_READWRITE
+                                                                                 : DB_ACCESS_DISABLED);
     } else {
         OsLogSerious("Unrecognized edbid...%d", id);
         return DB_STS_FAIL;
@@ -273,7 +267,7 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
     const int m = modified ? modified->GetId() : 0;
     const int id = datum->GetId();
     if (id == DB_ID_PATCHCODEDETECTIONENABLED)
-        datum->SetCurrentLong(IsIndexingByAddress() ? kOn : kOff);
+        datum->SetCurrentLong(IsIndexingByAddress() ? kDbTrue : kDbFalse);
     if (NeedImageAddress(datum))
         FixAccess(datum);
 
@@ -294,7 +288,7 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
             return DB_STS_SUCCESS;
         if (chosen)
             datum->SetCurrentLong(1);
-        if (IsIaField(m) && ((value == 2 && !HasLevel('2')) || (value == 3 && !HasLevel('3')))) {
+        if (IsIaField(m) && LacksLevel(value)) {
             m_database->SetLastImageAddressError("E_LEVELTOFOLLOWRESET");
             datum->SetCurrentLong(1);
         }
@@ -308,27 +302,27 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
 
     switch (id) {
     case DB_ID_BATCHCOUNT:
-        if (m == DB_ID_BATCHCOUNTENABLED && modified->GetCurrentLong() == kOn && value == 0)
+        if (m == DB_ID_BATCHCOUNTENABLED && modified->GetCurrentLong() == kDbTrue && value == 0)
             datum->SetCurrentLong(1);
         if (counter)
             FixAccess(datum);
         break;
     case DB_ID_BATCHCOUNTENABLED:
         if (counter && modified->GetCurrentLong() > 0)
-            datum->SetCurrentLong(kOff);
+            datum->SetCurrentLong(kDbFalse);
         break;
     case DB_ID_BATCHENDFUNCTION:
     case DB_ID_IMAGEADDRESSSCANNER: break;
     case DB_ID_BATCHLEVEL:
         if (IsSuspended())
             break;
-        if ((IsIaField(m) && ((value == 2 && !HasLevel('2')) || (value == 3 && !HasLevel('3')))) ||
+        if ((IsIaField(m) && LacksLevel(value)) ||
             (chosen && ((value == 2 && !templatehas('2')) || (value == 3 && !templatehas('3')))))
             datum->SetCurrentLong(1);
         break;
     case DB_ID_BATCHSTARTFUNCTION:
-        if (!IsSuspended() && IsIaField(m) && ((value == 3 && !HasLevel('2')) || (value == 4 && !HasLevel('3'))))
-            datum->SetCurrentLong(2);
+        if (!IsSuspended() && IsIaField(m) && LacksLevel(value - 1))
+            datum->SetCurrentLong(DB_ID_BATCHSTARTFUNCTION_ENUM_LEVEL1);
         break;
     case DB_ID_IMAGEADDRESS:
         if (IsSuspended())
@@ -344,7 +338,7 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
         if (!IsSuspended() &&
             ((IsIaField(m) && strcmp(modified->GetPreviousString(), modified->GetCurrentStringNoCallback()) != 0) ||
              (IsLevelToFollow(m) && modified->GetPreviousLong() != modified->GetCurrentLongNoCallback())))
-            datum->SetCurrentLong(kTemplateCustom);
+            datum->SetCurrentLong(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM);
         break;
     case DB_ID_IMAGEADDRESSTEMPLATES_PREV:
         if (!IsProfileApplied() && m == DB_ID_IMAGEADDRESSTEMPLATES)
@@ -356,7 +350,7 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
             FixAccess(datum);
         break;
     case DB_ID_INDEXINGSHEET:
-        if (m == DB_ID_INDEXINGDOCUMENT && Value(DB_ID_INDEXINGFORMAT) == kFormatMultiplePage && value != 0)
+        if (m == DB_ID_INDEXINGDOCUMENT && Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE && value != 0)
             datum->SetCurrentLong(0);
         if (m == DB_ID_INDEXINGFORMAT)
             FixAccess(datum);
@@ -414,7 +408,7 @@ void CDbIaImpl::TakeScannerAddress(CDbDatum* datum)
 void CDbIaImpl::CheckForInvalidIa(CDbDatum* sequence, CDbDatum* modified)
 {
     constexpr size_t kMaxSequence = 191;
-    if (modified->GetId() == DB_ID_INDEXINGFORMAT && modified->GetCurrentLong() != kFormatImageAddress)
+    if (modified->GetId() == DB_ID_INDEXINGFORMAT && modified->GetCurrentLong() != DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS)
         return;
     const size_t slots = sequence->GetSizetMaxString();
     const char* const letters = sequence->GetCurrentString();
@@ -591,23 +585,23 @@ EDBSTS CDbIaImpl::Validate(CDbDatum* datum, EDBID_WINDOW window, int value)
         return status;
 
     if (patchhead) {
-        if (value == kOn)
+        if (value == kDbTrue)
             return DB_STS_SUCCESS;
-        if (value != kOff) {
+        if (value != kDbFalse) {
             OsLogError("Unrecognized patchhead...%d", value);
             return DB_STS_BADVALUE;
         }
         // One head stays on.
         for (int head = DB_ID_PATCHHEAD1; head <= DB_ID_PATCHHEAD4; ++head) {
             CDbDatum* const other = head == id ? nullptr : CDbDatum::DbDatumFind(window, head, datum->GetBin());
-            if (other && other->GetCurrentLong() != kOff)
+            if (other && other->GetCurrentLong() != kDbFalse)
                 return DB_STS_SUCCESS;
         }
         return DB_STS_BADVALUE;
     }
 
     const int level = id == DB_ID_BATCHSTARTFUNCTION ? value - 1 : value;
-    if ((level != 2 || HasLevel('2')) && (level != 3 || HasLevel('3')))
+    if (!LacksLevel(level))
         return DB_STS_SUCCESS;
     if (id == DB_ID_BATCHSTARTFUNCTION) {
         OsLogError("Fail validation to set BatchEndFunction/BatchStartFunction = %d but no defined fields in "
@@ -629,8 +623,8 @@ void CDbIaImpl::MakeXml(CDbDatum* datum, long value, EDBDEVICEDATA mask)
         OsLogSerious("Unrecognized edbid...%d", datum->GetId());
         return;
     }
-    const bool detects = IsIndexingByAddress() && Value(DB_ID_PATCHCODEDETECTIONENABLED) == kOn;
-    datum->CDbDatum::MakeXml(detects ? value : kOff, mask, nullptr);
+    const bool detects = IsIndexingByAddress() && Value(DB_ID_PATCHCODEDETECTIONENABLED) == kDbTrue;
+    datum->CDbDatum::MakeXml(detects ? value : kDbFalse, mask, nullptr);
 }
 
 // The public face
