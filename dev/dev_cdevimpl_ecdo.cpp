@@ -257,7 +257,7 @@ template <class Action>
 static void EcdoForKept(EDBBIN bin, Action action)
 {
     std::for_each(std::begin(kEcdoKept), std::end(kEcdoKept), action);
-    if (bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR)
+    if (DbIsBitonalBin(bin))
         std::for_each(std::begin(kEcdoKeptBitonal), std::end(kEcdoKeptBitonal), action);
     else
         std::for_each(std::begin(kEcdoKeptColor), std::end(kEcdoKeptColor), action);

@@ -30,26 +30,9 @@ bool HasAccess(const CDbDatum* datum, uint32_t mask)
     return (mask >> datum->GetAccess() & 1) != 0;
 }
 
-bool IsBitonalBin(EDBBIN bin)
-{
-    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR;
-}
-
-bool IsColorBin(EDBBIN bin)
-{
-    return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR;
-}
-
 bool IsDropout(EDBID id)
 {
     return id == DB_ID_ECDO || id == DB_ID_ECDOCUSTOM;
-}
-
-const char* BinName(EDBBIN bin)
-{
-    constexpr const char* kNames[] = {"DB_BIN_SEARCH",       "DB_BIN_MACHINE",     "DB_BIN_BITONAL_FRONT",
-                                      "DB_BIN_BITONAL_REAR", "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
-    return kNames[bin];
 }
 
 // 0 when the source is the destination's twin, or there is nothing to copy (copy is false then).
@@ -63,12 +46,12 @@ EDBSTS CheckTwin(CDbDatum* destination, CDbDatum* source, EDBBIN (*twin)(EDBBIN)
     const EDBBIN bin = destination->GetBin();
     if (bin == DB_BIN_MACHINE)
         return DB_STS_SUCCESS;
-    if (!IsBitonalBin(bin) && !IsColorBin(bin)) {
+    if (!DbIsImageBin(bin)) {
         OsLogAt(level, "Unrecognized edbbin...");
         return DB_STS_BADARG;
     }
     if (source->GetBin() != twin(bin)) {
-        OsLogAt(level, "a_hdbdatumSrc isn't %s...", BinName(twin(bin)));
+        OsLogAt(level, "a_hdbdatumSrc isn't %s...", kDbBinNames[twin(bin)]);
         return DB_STS_BADARG;
     }
     copy = true;
@@ -140,9 +123,9 @@ EOSSTS CDatabase::CopyImageToImage(CDbDatum* destination, CDbDatum* source)
     if (source->GetId() == DB_ID_COMPRESSION) {
         // Group 4 is for bitonal images, JPEG for the others.
         int fitting = value;
-        if (value == DB_ID_COMPRESSION_ENUM_GROUP4 && IsColorBin(destination->GetBin()))
+        if (value == DB_ID_COMPRESSION_ENUM_GROUP4 && DbIsColorBin(destination->GetBin()))
             fitting = DB_ID_COMPRESSION_ENUM_JPEG;
-        else if (value == DB_ID_COMPRESSION_ENUM_JPEG && IsBitonalBin(destination->GetBin()))
+        else if (value == DB_ID_COMPRESSION_ENUM_JPEG && DbIsBitonalBin(destination->GetBin()))
             fitting = DB_ID_COMPRESSION_ENUM_GROUP4;
         if (destination->GetCurrentLong() != fitting)
             status = CopyFailed(destination, source, SetCurrentLong(destination, fitting, false));
@@ -387,11 +370,11 @@ CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
 
 bool CDatabase::IsFrontAndRearIdentical(EDBBIN bin)
 {
-    if (!IsBitonalBin(bin) && !IsColorBin(bin)) {
+    if (!DbIsImageBin(bin)) {
         OsLogError("Unrecognized edbbin...%d", bin);
         return false;
     }
-    const EDBBIN front = IsBitonalBin(bin) ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT;
+    const EDBBIN front = DbIsBitonalBin(bin) ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT;
     const EDBBIN rear = CDbDatum::GetBinOtherSide(front);
     for (int id = 1; id < kDbLastId; ++id) {
         CDbDatum* const datum = FindInBin(front, static_cast<EDBID>(id));

@@ -80,8 +80,8 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbDatum* datum, EDBCONFIGTARGET targ
     CDbEnum* const list = ConfiguredEnum(datum);
     if (!list)
         return;
-    const bool rear = datum->GetBin() == DB_BIN_BITONAL_REAR || datum->GetBin() == DB_BIN_COLOR_REAR;
-    const std::string stem = datum->GetId() == DB_ID_BACKGROUND && rear ? "backgroundrear" : ConfigStem(datum, prefix);
+    const bool rearbackground = datum->GetId() == DB_ID_BACKGROUND && DbIsRearBin(datum->GetBin());
+    const std::string stem = rearbackground ? "backgroundrear" : ConfigStem(datum, prefix);
     std::vector<int> unlisted;
     for (int i = 0; i < list->GetDefaultItemCount(); ++i) {
         const int value = list->GetDefaultItem(i);
@@ -140,13 +140,6 @@ EDBSTS CDatabase::SetAccessDiag(CDbDatum* datum, const char* value)
 //     <db><enum id='DB_ID_...'><bin id='DB_BIN_...'><default>DB_ID_..._ENUM_...</default></bin>...</enum>...</db>
 
 namespace {
-
-constexpr const char* kModelBins[] = {nullptr,
-                                      "DB_BIN_MACHINE",
-                                      "DB_BIN_BITONAL_FRONT",
-                                      "DB_BIN_BITONAL_REAR",
-                                      "DB_BIN_COLOR_FRONT",
-                                      "DB_BIN_COLOR_REAR"};
 
 void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::string& text)
 {
@@ -233,7 +226,7 @@ void CDatabase::FixDefaultUsingModelDb()
         std::string binname;
         for (bool first = true; TakeBetween(element, inside, "<bin id='", "'>", binname) && !binname.empty(); first = false) {
             int bin = DB_BIN_MACHINE;
-            while (bin < DB_BIN_LAST && binname != kModelBins[bin])
+            while (bin < DB_BIN_LAST && binname != kDbBinNames[bin])
                 ++bin;
             if (bin == DB_BIN_LAST) {
                 OsLogError("badly constructed bin...<%s>", modeldb);
@@ -261,7 +254,7 @@ void CDatabase::FixDefaultUsingModelDb()
                 if (other && (other == datum || other->GetAccess() != DB_ACCESS_UNDEFINED))
                     ApplyModelDefault(other, kind, text);
             };
-            const bool front = bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
+            const bool front = DbIsFrontBin(bin);
             if (front && first) {
                 for (int one = DB_BIN_BITONAL_FRONT; one <= DB_BIN_COLOR_REAR; ++one)
                     if (settings[datum->GetId()][one] && settings[datum->GetId()][one]->GetAccess() != DB_ACCESS_UNDEFINED)

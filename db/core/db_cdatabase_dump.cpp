@@ -15,13 +15,6 @@
 
 namespace {
 
-constexpr const char* kDumpBins[] = {nullptr,
-                                     "DB_BIN_MACHINE",
-                                     "DB_BIN_BITONAL_FRONT",
-                                     "DB_BIN_BITONAL_REAR",
-                                     "DB_BIN_COLOR_FRONT",
-                                     "DB_BIN_COLOR_REAR"};
-
 const char* DumpAccess(EDBACCESS access)
 {
     constexpr const char* kNames[] = {"unknown",           "disabled",        "hidden",         "readonly", "readwrite",
@@ -151,7 +144,7 @@ EDBSTS CDatabase::Dump(const char* name)
         return DB_STS_FAIL;
     }
     for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-        dump.Write("\r\n%s\r\n", kDumpBins[bin]);
+        dump.Write("\r\n%s\r\n", kDbBinNames[bin]);
         for (int id = 1; id < kDbLastId; ++id)
             if (CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[0][id][bin])
                 DumpSetting(this, dump, datum);

@@ -20,11 +20,6 @@ bool IsSetting(int id)
     return id >= 1 && id < kDbLastId;
 }
 
-bool IsSideBin(int bin)
-{
-    return bin >= DB_BIN_BITONAL_FRONT && bin <= DB_BIN_COLOR_REAR;
-}
-
 CDbDatum* Supported(CDbDatum* datum)
 {
     return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum : nullptr;
@@ -70,7 +65,7 @@ EDBID_WINDOWBIN CDatabase::ComposeWindowBin(EDBID_WINDOW window, EDBBIN bin)
     constexpr int kNone = -1;
     if (window >= kDbWindows)
         return EDBID_WINDOWBIN{};
-    if (IsSideBin(bin))
+    if (DbIsImageBin(bin))
         return static_cast<EDBID_WINDOWBIN>(window * 4 + bin - 2);
     return static_cast<EDBID_WINDOWBIN>(bin == DB_BIN_LAST && window < kDbWindows - 1 ? 0 : kNone);
 }
@@ -94,7 +89,7 @@ EDBBIN CDatabase::GetBinFromWindowBin(EDBID_WINDOWBIN windowbin)
 int CDatabase::GetCameraIndex()
 {
     const EDBBIN bin = GetBinFromWindowBin(GetWindowBin());
-    return IsSideBin(bin) ? bin - DB_BIN_BITONAL_FRONT : 0;
+    return DbIsImageBin(bin) ? bin - DB_BIN_BITONAL_FRONT : 0;
 }
 
 EDBBIN CDatabase::GetBinOtherSide(EDBBIN bin)
@@ -117,7 +112,7 @@ EDBBIN CDatabase::GetBinOppositeImageSide(EDBBIN bin)
 
 const char* CDatabase::GetContextTag(EDBBIN bin)
 {
-    if (IsSideBin(bin))
+    if (DbIsImageBin(bin))
         return kBinRelations[bin].tag;
     OsLogError("Unrecognized bin...%d", bin);
     return "badcamera";
@@ -194,7 +189,7 @@ void CDatabase::SetCurrentWindowBin()
     }
     // Where both images of a side are on, the model's first choice decides between bitonal and colour.
     const EDBBIN first = GetBinFromWindowBin(static_cast<EDBID_WINDOWBIN>(EnumGetItem(datum, 0)));
-    const bool prefersbitonal = first == DB_BIN_BITONAL_FRONT || first == DB_BIN_BITONAL_REAR;
+    const bool prefersbitonal = DbIsBitonalBin(first);
     const auto choose = [&](EDBBIN bitonal, EDBBIN color) {
         const bool bitonalon = GetCameraEnable(bitonal);
         const bool coloron = GetCameraEnable(color);
@@ -288,7 +283,7 @@ CDbDatum* CDatabase::FindInBin(EDBBIN bin, EDBID id)
 
 CDbDatum* CDatabase::FindMachineOrBin(EDBBIN bin, EDBID id)
 {
-    if (!IsSideBin(bin)) {
+    if (!DbIsImageBin(bin)) {
         OsLogError("Bad a_edbbin...%d %d", bin, id);
         return nullptr;
     }

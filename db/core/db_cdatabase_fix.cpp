@@ -199,7 +199,7 @@ EDBSTS CDatabase::RegisterCallback(EDBCALLBACK kind, EDBID id, EDBBIN bin, DbCal
         OsLogDebug("Skipping RegisterCallback, %d not supported...", id);
         return DB_STS_SUCCESS;
     }
-    if ((bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR) && !ConfigExists("duplex", DB_CONFIGTARGET_MODEL)) {
+    if (DbIsRearBin(bin) && !ConfigExists("duplex", DB_CONFIGTARGET_MODEL)) {
         OsLogDebug("Skipping RegisterCallback, %d asked for a rear on a simplex device", id);
         return DB_STS_SUCCESS;
     }

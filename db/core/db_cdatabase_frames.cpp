@@ -209,7 +209,7 @@ bool CDatabase::IsDefinedCropbox(EDBBIN bin)
     CDbDatum* const mode = FindInBin(bin, DB_ID_CROPPINGMODE);
     if (!mode)
         return false;
-    if (bin < DB_BIN_BITONAL_FRONT || bin > DB_BIN_COLOR_REAR) {
+    if (!DbIsImageBin(bin)) {
         OsLogSerious("Unrecognized value...");
         return false;
     }
@@ -315,8 +315,7 @@ bool CDatabase::NeedScanFromFlatbed(bool hasflatbed)
     if (GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue) {
         if (GetCurrentLongFromId(DB_ID_PREVIEWIMAGEACQUIRE) == kDbFalse)
             return m_state->scansource == DB_SCANSOURCE_FLATBED;
-        const EDBBIN bin = GetBinFromWindowBin(GetWindowBin());
-        if (bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR)
+        if (DbIsRearBin(GetBinFromWindowBin(GetWindowBin())))
             return false;
         if (TestDbState(DB_STATE_PREVIEWRESCAN))
             return m_state->scansource == DB_SCANSOURCE_FLATBED;

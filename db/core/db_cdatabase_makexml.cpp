@@ -141,7 +141,7 @@ struct ScanView {
     {
         return db->ComposeWindowBin(static_cast<EDBID_WINDOW>(window), static_cast<EDBBIN>(bin)) == db->GetWindowBin();
     }
-    const char* Camera(int bin) const { return bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR ? camera[1] : camera[0]; }
+    const char* Camera(int bin) const { return DbIsRearBin(bin) ? camera[1] : camera[0]; }
 
     CDatabase* db;
     bool preview;
@@ -340,7 +340,7 @@ EDBSTS SettingsSender::SendCameras()
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             if ((m_view.singlewindow && !m_view.IsCurrent(window, bin)) || !m_view.IsSelected(window, bin))
                 continue;
-            if (bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT)
+            if (DbIsFrontBin(bin))
                 m_view.camera[0] = m_view.flatbed ? "flatbed" : "front";
             else if (!m_view.flatbed)
                 m_view.camera[1] = "rear";
@@ -387,15 +387,14 @@ EDBSTS SettingsSender::SendWindows()
     int sent = 0;
     for (int window = m_view.firstwindow; window < m_view.endwindow; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const bool rear = bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR;
             const bool considered = !m_view.singlewindow || m_view.learning || m_view.IsCurrent(window, bin);
-            if (!considered || !m_view.IsSelected(window, bin) || (rear && m_view.flatbed) ||
+            if (!considered || !m_view.IsSelected(window, bin) || (m_view.flatbed && DbIsRearBin(bin)) ||
                 (bin == DB_BIN_BITONAL_FRONT && m_view.learningplain))
                 continue;
 
             Begin("windowadd");
             m_task->AddArgument("cameraid", m_view.Camera(bin), false, true);
-            m_task->AddArgument("windowtype", bin <= DB_BIN_BITONAL_REAR ? "bitonal" : "color", false, true);
+            m_task->AddArgument("windowtype", DbIsBitonalBin(bin) ? "bitonal" : "color", false, true);
             char text[32];
             COsString::SStrPrintf(text, sizeof text, "window_%02d%d", window, bin);
             m_task->AddArgument("windowid", text, false, true);
@@ -452,8 +451,7 @@ EDBSTS SettingsSender::SendWindowOrder()
     } else {
         for (int window = m_view.firstwindow; window < m_view.endwindow; ++window)
             for (const EDBBIN bin : bins)
-                if (m_view.IsSelected(window, bin) &&
-                    !(m_view.flatbed && (bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR)))
+                if (m_view.IsSelected(window, bin) && !(m_view.flatbed && DbIsRearBin(bin)))
                     name(window, bin);
     }
     return End("setwindoworder", false, false);
@@ -622,7 +620,7 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
         COsString::SStrCpy(text, size, format);
         return false;
     }
-    if (bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR)
+    if (DbIsBitonalBin(bin))
         format = "bw";
     else if (SupportedValue(window, DB_ID_IMAGEFORMAT, bin) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8)
         format = "gray_8";

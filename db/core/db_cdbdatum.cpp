@@ -453,7 +453,7 @@ bool CDbDatum::DiffersInTwin(EDBBIN twin, long value) const
 
 void CDbDatum::MarkTwinDifferences(long value)
 {
-    if (m_bin < DB_BIN_BITONAL_FRONT || m_bin > DB_BIN_COLOR_REAR)
+    if (!DbIsImageBin(m_bin))
         return;
     Notify(DB_NOTIFY_SIDES, this, DiffersInTwin(GetBinOtherSide(m_bin), value));
     Notify(DB_NOTIFY_IMAGES, this, DiffersInTwin(GetBinSameSide(m_bin), value));

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 #include "db/built/db_def.h"
 #include "os/core/os_def.h"
@@ -26,6 +27,17 @@ inline constexpr int kDbWindows = 11;   // window 0 holds every setting, 1 to 10
 inline constexpr int kDbIds = 321;      // capabilities 1 to 319 between two sentinels
 inline constexpr int kDbBins = 6;
 inline constexpr int kDbLastId = 320;
+
+inline constexpr const char* kDbBinNames[] = {"DB_BIN_SEARCH",       "DB_BIN_MACHINE",     "DB_BIN_BITONAL_FRONT",
+                                              "DB_BIN_BITONAL_REAR", "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
+static_assert(std::size(kDbBinNames) == kDbBins);
+
+// A sheet can give four images, each with a bin of its own: bitonal and colour, of each side.
+inline bool DbIsBitonalBin(int bin) { return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR; }
+inline bool DbIsColorBin(int bin) { return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR; }
+inline bool DbIsImageBin(int bin) { return DbIsBitonalBin(bin) || DbIsColorBin(bin); }
+inline bool DbIsFrontBin(int bin) { return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT; }
+inline bool DbIsRearBin(int bin) { return bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR; }
 
 // The values of a capability that is either off or on.
 inline constexpr int kDbFalse = 1;

@@ -42,15 +42,6 @@ inline bool DbWasModifiedInBin(const CDbDatum* item, std::initializer_list<int> 
     return DbWasModified(ids) && CDbDatum::GetModified()->GetBin() == item->GetBin();
 }
 
-inline bool DbIsColorBin(EDBBIN bin)
-{
-    return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR;
-}
-inline bool DbIsFrontBin(EDBBIN bin)
-{
-    return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT;
-}
-
 // The current value of a supported setting, else the given one.
 int DbValue(EDBID id, int otherwise = 0);
 int DbValueInBin(EDBID id, EDBBIN bin, int otherwise = 0);

@@ -62,8 +62,7 @@ EOSSTS CDbProfileItem::SetCurrentWindowTag(COsXml* xml)
             EDBID_WINDOW window;
             EDBBIN bin;
             m_database->DecomposeWindowBin(static_cast<EDBID_WINDOWBIN>(tags->GetDefaultItem(i)), &window, &bin);
-            if (color ? bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR
-                      : bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR)
+            if (color ? DbIsColorBin(bin) : DbIsBitonalBin(bin))
                 tags->AddCurrentItem(tags->GetDefaultItem(i));
         }
     };

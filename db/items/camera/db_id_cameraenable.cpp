@@ -89,7 +89,7 @@ EDBSTS CCAMERAENABLE::FixDefault()
     const auto lists = [](const char* format) { return DbItems()->ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_MODEL); };
     const bool bitonal = lists("bw");
     const bool color = lists("rgb_24");  // gray alone gives no colour camera
-    const bool isbitonal = GetBin() == DB_BIN_BITONAL_FRONT || GetBin() == DB_BIN_BITONAL_REAR;
+    const bool isbitonal = DbIsBitonalBin(GetBin());
     const bool own = isbitonal ? bitonal : color;
     const bool others = isbitonal ? color : bitonal;
     const bool missing = !own || (!DbIsFrontBin(GetBin()) && !DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
