@@ -227,8 +227,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
 
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
     const auto copy = [&](int id) {
-        const CDbDatum* const machine = settings[id][DB_BIN_MACHINE];
-        if ((machine && machine->GetAccess() != DB_ACCESS_UNDEFINED) || id == DB_ID_PIXELFLAVOR ||
+        if (DbFindSupported(0, id, DB_BIN_MACHINE) || id == DB_ID_PIXELFLAVOR ||
             (id == DB_ID_CAMERAENABLE && !cameras))
             return;
         CDbDatum* const from = settings[id][source];
@@ -411,9 +410,8 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
     if (pages <= 0)
         return 0;
     if (pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_MODEL)) {
-        CDbDatum* const merge = FindDirect(DB_BIN_MACHINE, DB_ID_IMAGEMERGE);
-        if (merge && merge->GetAccess() != DB_ACCESS_UNDEFINED && merge->GetCurrentLong() != 0 &&
-            merge->GetCurrentLong() != DB_ID_IMAGEMERGE_ENUM_NONE)
+        const int merge = DbSupportedValue(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
+        if (merge != 0 && merge != DB_ID_IMAGEMERGE_ENUM_NONE)
             return 1;
     }
     if (ConfigExists("sheetcount", DB_CONFIGTARGET_MODEL))
@@ -431,8 +429,8 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
 void CDatabase::GetPatchToggleState(EDBBIN bin, char* text, int size)
 {
     const char* state = "off";
-    CDbDatum* const patch = FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
-    if (patch && IsIdSupported(DB_ID_TOGGLEPATCH) && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED && GetCameraEnable(bin))
+    constexpr int kNoPatch = DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+    if (DbSupportedValue(0, DB_ID_TOGGLEPATCH, DB_BIN_MACHINE, kNoPatch) != kNoPatch && GetCameraEnable(bin))
         state = GetCameraEnable(CDbDatum::GetBinSameSide(bin)) ? "alwayson" : "on";
     COsString::SStrPrintf(text, size, "%s", state);
 }

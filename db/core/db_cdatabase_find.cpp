@@ -260,10 +260,10 @@ CDbDatum* CDatabase::Find(EDBID id)
         return nullptr;
     }
     const EDBID_WINDOW window = GetWindow();
-    if (CDbDatum* const machine = Supported(CDbDatum::DbDatumFind(window, id, DB_BIN_MACHINE)))
+    if (CDbDatum* const machine = DbFindSupported(window, id, DB_BIN_MACHINE))
         return machine;
     const EDBBIN bin = GetBinFromWindowBin(GetWindowBin());
-    CDbDatum* const camera = Supported(CDbDatum::DbDatumFind(window, id, bin));
+    CDbDatum* const camera = DbFindSupported(window, id, bin);
     return camera ? camera : NotFound("camera", id, bin);
 }
 
@@ -277,7 +277,7 @@ CDbDatum* CDatabase::FindInBin(EDBBIN bin, EDBID id)
         OsLogError("Bad a_edbid...%d", id);
         return nullptr;
     }
-    CDbDatum* const datum = Supported(CDbDatum::DbDatumFind(GetWindow(), id, bin));
+    CDbDatum* const datum = DbFindSupported(GetWindow(), id, bin);
     return datum ? datum : NotFound("camera", id, bin);
 }
 
@@ -292,9 +292,9 @@ CDbDatum* CDatabase::FindMachineOrBin(EDBBIN bin, EDBID id)
         return nullptr;
     }
     const EDBID_WINDOW window = GetWindow();
-    if (CDbDatum* const machine = Supported(CDbDatum::DbDatumFind(window, id, DB_BIN_MACHINE)))
+    if (CDbDatum* const machine = DbFindSupported(window, id, DB_BIN_MACHINE))
         return machine;
-    CDbDatum* const camera = Supported(CDbDatum::DbDatumFind(window, id, bin));
+    CDbDatum* const camera = DbFindSupported(window, id, bin);
     return camera ? camera : NotFound("camera", id, bin);
 }
 
@@ -322,9 +322,9 @@ CDbDatum* CDatabase::FindInWindowBin(EDBID_WINDOWBIN windowbin, EDBID id)
     DecomposeWindowBin(windowbin, &window, &bin);
     if (!IsWindowPlace(window, bin, id))
         return nullptr;
-    if (CDbDatum* const camera = Supported(CDbDatum::DbDatumFind(window, id, bin)))
+    if (CDbDatum* const camera = DbFindSupported(window, id, bin))
         return camera;
-    CDbDatum* const machine = Supported(CDbDatum::DbDatumFind(window, id, DB_BIN_MACHINE));
+    CDbDatum* const machine = DbFindSupported(window, id, DB_BIN_MACHINE);
     return machine ? machine : NotFound("windowbin", id, windowbin);
 }
 
@@ -359,9 +359,9 @@ CDbDatum* CDatabase::FindFromName(EDBBIN bin, const char* name)
             continue;
         if (bin == DB_BIN_SEARCH)
             return search;
-        if (CDbDatum* const machine = Supported(CDbDatum::DbDatumFind(window, id, DB_BIN_MACHINE)))
+        if (CDbDatum* const machine = DbFindSupported(window, id, DB_BIN_MACHINE))
             return machine;
-        CDbDatum* const camera = bin < DB_BIN_LAST ? Supported(CDbDatum::DbDatumFind(window, id, bin)) : nullptr;
+        CDbDatum* const camera = bin < DB_BIN_LAST ? DbFindSupported(window, id, bin) : nullptr;
         return camera ? camera : NotFound("bin", id, GetBinFromWindowBin(GetWindowBin()));
     }
     return nullptr;
@@ -389,12 +389,10 @@ bool CDatabase::IsIdSupportedAndNotHidden(EDBID id)
 
 bool CDatabase::IsIdColor(EDBID id)
 {
-    return IsSetting(id) && (Supported(CDbDatum::DbDatumFind(0, id, DB_BIN_COLOR_FRONT)) ||
-                             Supported(CDbDatum::DbDatumFind(0, id, DB_BIN_COLOR_REAR)));
+    return IsSetting(id) && (DbFindSupported(0, id, DB_BIN_COLOR_FRONT) || DbFindSupported(0, id, DB_BIN_COLOR_REAR));
 }
 
 bool CDatabase::IsIdBitonal(EDBID id)
 {
-    return IsSetting(id) && (Supported(CDbDatum::DbDatumFind(0, id, DB_BIN_BITONAL_FRONT)) ||
-                             Supported(CDbDatum::DbDatumFind(0, id, DB_BIN_BITONAL_REAR)));
+    return IsSetting(id) && (DbFindSupported(0, id, DB_BIN_BITONAL_FRONT) || DbFindSupported(0, id, DB_BIN_BITONAL_REAR));
 }

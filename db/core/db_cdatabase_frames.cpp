@@ -14,13 +14,6 @@ namespace {
 
 constexpr int kMetric = 1;  // COsLocale::GetMeasurement
 
-// The value of a frame setting in one window and bin; 0 when the model has none.
-int FrameValue(int window, EDBID id, int bin)
-{
-    CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : 0;
-}
-
 int SheetHeight(CDatabase* database)
 {
     CDbDatum* const height = database->Find(DB_ID_PHYSICALHEIGHTADJUST);
@@ -97,7 +90,7 @@ EDBSTS CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* datum, bool onlyshr
 
     int value = datum->GetCurrentLong();
     if (datum->GetId() == DB_ID_FRAMEYOFFSET || datum->GetId() == DB_ID_FRAMEHEIGHT) {
-        const auto frame = [&](EDBID id) { return FrameValue(datum->GetWindow(), id, datum->GetBin()); };
+        const auto frame = [&](EDBID id) { return DbSupportedValue(datum->GetWindow(), id, datum->GetBin()); };
         const int y = frame(DB_ID_FRAMEYOFFSET);
         const int h = frame(DB_ID_FRAMEHEIGHT);
         const int extent = m_state->frame->GetMaxHeight(frame(DB_ID_FRAMEXOFFSET), y, frame(DB_ID_FRAMEWIDTH), h,
@@ -188,7 +181,7 @@ int CDatabase::GetHeightMax(CDbDatum* datum)
     case DB_ID_PAGESIZELIMIT:
     case DB_ID_TOGGLEPATCH:
         ForCropboxes(this, [&](int window, int bin) {
-            max = std::max(max, FrameValue(window, DB_ID_FRAMEYOFFSET, bin) + FrameValue(window, DB_ID_FRAMEHEIGHT, bin));
+            max = std::max(max, DbSupportedValue(window, DB_ID_FRAMEYOFFSET, bin) + DbSupportedValue(window, DB_ID_FRAMEHEIGHT, bin));
         });
         return max;
     case DB_ID_SUPPORTEDSIZES:
@@ -196,7 +189,7 @@ int CDatabase::GetHeightMax(CDbDatum* datum)
         return max;
     case DB_ID_WINDOWSIZE:
         ForCropboxes(this, [&](int window, int bin) {
-            if (const int size = FrameValue(window, DB_ID_WINDOWSIZE, bin))
+            if (const int size = DbSupportedValue(window, DB_ID_WINDOWSIZE, bin))
                 max = std::max(max, sizeheight(size));
         });
         return max;
@@ -221,8 +214,8 @@ bool CDatabase::IsDefinedCropbox(EDBBIN bin)
     }
     if (GetCameraEnable(bin))
         return true;
-    CDbDatum* const patch = FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
-    if (patch && patch->GetAccess() != DB_ACCESS_UNDEFINED && patch->GetCurrentLong() != DB_ID_TOGGLEPATCH_ENUM_DISABLED)
+    constexpr int kNoPatch = DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+    if (DbSupportedValue(0, DB_ID_TOGGLEPATCH, DB_BIN_MACHINE, kNoPatch) != kNoPatch)
         return true;
     // The scanner may choose this image by the sheet's colour.
     const EDBBIN twin = CDbDatum::GetBinSameSide(bin);

@@ -89,29 +89,22 @@ constexpr EDBID kWindowAdd[] = {
 constexpr EDBSTS kStatusOffline = 15;
 
 // A setting that goes to the device, or null.
-CDbDatum* ForDevice(int window, EDBID id, int bin)
+CDbDatum* ForDevice(EDBID id, int bin)
 {
-    CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[window][id][bin];
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED && datum->GetDeviceData() != DB_DEVICEDATA_NONE ? datum : nullptr;
-}
-
-// The current value of a supported setting; else the given one.
-int SupportedValue(int window, EDBID id, int bin, int otherwise = 0)
-{
-    CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : otherwise;
+    CDbDatum* const datum = DbFindSupported(0, id, bin);
+    return datum && datum->GetDeviceData() != DB_DEVICEDATA_NONE ? datum : nullptr;
 }
 
 bool IsCameraOn(int window, int bin)
 {
-    return SupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
+    return DbSupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
 }
 
 // The scanner chooses the image by the colours of the sheet.
 bool IsColorDetected(int window, int bin)
 {
     constexpr int kNone = DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
-    return SupportedValue(window, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone;
+    return DbSupportedValue(window, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone;
 }
 
 // The item of window 0 writes the value, whichever window that is from.
@@ -156,24 +149,20 @@ struct ScanView {
     const char* camera[2] = {"", ""};
 };
 
-bool IsTogglePatch(CDatabase* database)
+bool IsTogglePatch()
 {
-    CDbDatum* const patch = database->FindDirect(DB_BIN_MACHINE, DB_ID_TOGGLEPATCH);
-    if (!patch)
-        return false;
-    const int value = patch->GetCurrentLong();
-    return patch->GetAccess() != DB_ACCESS_UNDEFINED && value != DB_ID_TOGGLEPATCH_ENUM_DISABLED &&
-           value != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
+    const int value = DbSupportedValue(0, DB_ID_TOGGLEPATCH, DB_BIN_MACHINE, DB_ID_TOGGLEPATCH_ENUM_DISABLED);
+    return value != DB_ID_TOGGLEPATCH_ENUM_DISABLED && value != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
 }
 
 ScanView::ScanView(CDatabase* database) : db(database)
 {
-    preview = SupportedValue(0, DB_ID_PREVIEWMODE, DB_BIN_MACHINE) == kDbTrue;
+    preview = DbSupportedValue(0, DB_ID_PREVIEWMODE, DB_BIN_MACHINE) == kDbTrue;
     keeprear = db->KeepStampingPreviewImageRear();
-    singlewindow = preview && SupportedValue(0, DB_ID_PREVIEWIMAGEACQUIRE, DB_BIN_MACHINE) == kDbFalse && !keeprear;
+    singlewindow = preview && DbSupportedValue(0, DB_ID_PREVIEWIMAGEACQUIRE, DB_BIN_MACHINE) == kDbFalse && !keeprear;
     firstwindow = preview ? db->GetWindow() : 0;
     endwindow = preview ? firstwindow + 1 : db->GetWindowMax();
-    togglepatch = IsTogglePatch(db);
+    togglepatch = IsTogglePatch();
     learning = db->TestDbState(DB_STATE_CUSTOMLEARN) != 0;
     learningplain = learning && strcmp(db->GetEcdoCustomSettings()->name, "(none)") == 0;
     flatbed = db->NeedScanFromFlatbed(false);
@@ -219,7 +208,7 @@ private:
     void WriteMachineSettings(std::span<const EDBID> ids)
     {
         for (const EDBID id : ids)
-            if (CDbDatum* const datum = ForDevice(0, id, DB_BIN_MACHINE))
+            if (CDbDatum* const datum = ForDevice(id, DB_BIN_MACHINE))
                 WriteSetting(datum);
     }
 
@@ -356,7 +345,7 @@ EDBSTS SettingsSender::SendCameras()
         WriteIllumination();
         for (const EDBID id : kCreateCamera) {
             const bool machine = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_MACHINE] != nullptr;
-            if (CDbDatum* const datum = ForDevice(0, id, machine ? DB_BIN_MACHINE : bin))
+            if (CDbDatum* const datum = ForDevice(id, machine ? DB_BIN_MACHINE : bin))
                 WriteSetting(datum);
         }
         if (m_db->MakeXmlBarCodeSubCommand(m_task, camera) != DB_STS_SUCCESS)
@@ -372,10 +361,10 @@ EDBSTS SettingsSender::SendCameras()
 // What a preview looks for on the sheet; null leaves it to the scanner.
 const char* SettingsSender::FindRegions(int bin) const
 {
-    const int cropping = SupportedValue(0, DB_ID_CROPPINGMODE, bin);
+    const int cropping = DbSupportedValue(0, DB_ID_CROPPINGMODE, bin);
     if (!m_view.preview || m_db->GetCroppingForPreview(static_cast<EDBID_CROPPINGMODE>(cropping)) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT)
         return "none";
-    const bool photo = SupportedValue(0, DB_ID_DOCUMENTTYPE, bin) == DB_ID_DOCUMENTTYPE_ENUM_PHOTO;
+    const bool photo = DbSupportedValue(0, DB_ID_DOCUMENTTYPE, bin) == DB_ID_DOCUMENTTYPE_ENUM_PHOTO;
     const bool aggressive = cropping == DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP;
     if (!photo && (aggressive || cropping == DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION))
         return "document";
@@ -506,21 +495,15 @@ EDBBIN CameraBin(const char* camera)
     return IsCameraOn(0, color) ? color : rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
 }
 
-CDbDatum* SupportedSetting(EDBID id, EDBBIN bin)
-{
-    CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[0][id][bin];
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum : nullptr;
-}
-
 EDBSTS WriteBarcode(CDatabase* database, COsXmlTask* task, EDBBIN bin)
 {
-    if (CDbDatum* const types = SupportedSetting(DB_ID_BARCODETYPE, bin))
+    if (CDbDatum* const types = DbFindSupported(0, DB_ID_BARCODETYPE, bin))
         if (WriteChosenValues(database, task, types, "barcodetype") != DB_STS_SUCCESS)
             return DB_STS_FAIL;
     if (database->MakeXmlAddArgument(task, DB_ID_BARCODESEARCHMODE, bin, nullptr) != DB_STS_SUCCESS ||
         database->MakeXmlAddArgument(task, DB_ID_BARCODECOUNT, bin, nullptr) != DB_STS_SUCCESS)
         return DB_STS_FAIL;
-    CDbDatum* const area = SupportedSetting(DB_ID_BARCODESEARCHAREA, bin);
+    CDbDatum* const area = DbFindSupported(0, DB_ID_BARCODESEARCHAREA, bin);
     if (!area)
         return DB_STS_SUCCESS;
     if (database->MakeXmlAddArgument(task, DB_ID_BARCODESEARCHAREA, bin, "barcodesearcharea") != DB_STS_SUCCESS)
@@ -553,7 +536,7 @@ EDBSTS CDatabase::MakeXmlBarCodeSubCommand(COsXmlTask* task, const char* camera)
         return DB_STS_SUCCESS;
     }
     const EDBBIN bin = CameraBin(camera);
-    if (SupportedValue(0, DB_ID_BARCODEENABLE, bin) != kDbTrue)
+    if (DbSupportedValue(0, DB_ID_BARCODEENABLE, bin) != kDbTrue)
         return DB_STS_SUCCESS;
     task->StartCommand("barcode", 2);
     const EDBSTS status = WriteBarcode(this, task, bin);
@@ -569,7 +552,7 @@ EDBSTS CDatabase::MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* task
         OsLogDebug("No cameras enabled for this side...");
         return DB_STS_SUCCESS;
     }
-    CDbDatum* const charsets = SupportedSetting(DB_ID_IMAGEROTATEORTHOGONALCHARSET, bin);
+    CDbDatum* const charsets = DbFindSupported(0, DB_ID_IMAGEROTATEORTHOGONALCHARSET, bin);
     if (!charsets)
         return DB_STS_SUCCESS;
     task->StartCommand(kList, 2);
@@ -580,7 +563,7 @@ EDBSTS CDatabase::MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* task
 
 EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* task, EDBID id, EDBBIN bin, const char* name)
 {
-    CDbDatum* const datum = SupportedSetting(id, bin);
+    CDbDatum* const datum = DbFindSupported(0, id, bin);
     if (!datum)
         return DB_STS_SUCCESS;
     const DbLookup2* const lookup = datum->GetLookup();
@@ -610,7 +593,7 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
     switch (bin) {
     case DB_BIN_BITONAL_REAR:
     case DB_BIN_COLOR_REAR:
-        if (NeedScanFromFlatbed(false) || SupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        if (NeedScanFromFlatbed(false) || DbSupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             return false;
         break;
     case DB_BIN_BITONAL_FRONT:
@@ -622,14 +605,14 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
     }
     if (DbIsBitonalBin(bin))
         format = "bw";
-    else if (SupportedValue(window, DB_ID_IMAGEFORMAT, bin) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8)
+    else if (DbSupportedValue(window, DB_ID_IMAGEFORMAT, bin) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8)
         format = "gray_8";
     COsString::SStrCpy(text, size, format);
 
     if (IsCameraOn(window, bin))
         return true;
     return IsCameraOn(window, CDbDatum::GetBinSameSide(bin)) &&
-           (IsColorDetected(window, bin) || IsTogglePatch(this));
+           (IsColorDetected(window, bin) || IsTogglePatch());
 }
 
 void CDatabase::DeviceUpdateAll()

@@ -520,10 +520,7 @@ bool CDatabase::IsDigitalStampingEnabled()
 
 bool CDatabase::KeepStampingPreviewImageRear()
 {
-    const auto camera = [&](EDBBIN bin) {
-        CDbDatum* const datum = FindDirect(bin, DB_ID_CAMERAENABLE);
-        return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED && datum->GetCurrentLong() == kDbTrue;
-    };
+    const auto camera = [](EDBBIN bin) { return DbSupportedValue(0, DB_ID_CAMERAENABLE, bin) == kDbTrue; };
     return IsIdSupported(DB_ID_STAMPSIDE) && GetCurrentLongFromId(DB_ID_STAMPSIDE) == DB_ID_STAMPSIDE_ENUM_REAR &&
            m_state->scansource != DB_SCANSOURCE_FLATBED && IsDigitalStampingEnabled() &&
            (camera(DB_BIN_COLOR_REAR) || camera(DB_BIN_BITONAL_REAR));

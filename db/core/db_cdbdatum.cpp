@@ -191,6 +191,18 @@ CDbDatum* CDbDatum::DbDatumFindQuick(int window, int id, int bin)
     return datum ? datum : ms_pdatumcommon->fallback;
 }
 
+CDbDatum* DbFindSupported(int window, int id, int bin)
+{
+    CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
+    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum : nullptr;
+}
+
+int DbSupportedValue(int window, int id, int bin, int otherwise)
+{
+    CDbDatum* const datum = DbFindSupported(window, id, bin);
+    return datum ? datum->GetCurrentLong() : otherwise;
+}
+
 CDbDatum* CDbDatum::DbDatumFindFirst()
 {
     return Walk(1, DB_BIN_MACHINE, false);

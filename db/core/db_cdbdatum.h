@@ -178,3 +178,8 @@ private:
     DbCallback m_callback[DB_CALLBACK_LOAD];
     void* m_user[DB_CALLBACK_LOAD];
 };
+
+// The setting as DbDatumFind has it, when the model supports it; else null.
+CDbDatum* DbFindSupported(int window, int id, int bin);
+// Its current value, else the given one.
+int DbSupportedValue(int window, int id, int bin, int otherwise = 0);

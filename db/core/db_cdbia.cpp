@@ -94,7 +94,7 @@ private:
     bool NeedImageAddress(CDbDatum* datum) const;
     bool IsIndexingByAddress() const { return Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
     EDBACCESS AddressAccess() const { return IsIndexingByAddress() ? DB_ACCESS_READWRITE : DB_ACCESS_DISABLEDRW; }
-    int Value(EDBID id, int otherwise = 0) const;
+    int Value(EDBID id, int otherwise = 0) const { return DbSupportedValue(0, id, DB_BIN_MACHINE, otherwise); }
     const char* Text(EDBID id) const;
     bool HasLevel(char level) const;  // whether a field counts at that level
     bool LacksLevel(int level) const { return (level == 2 && !HasLevel('2')) || (level == 3 && !HasLevel('3')); }
@@ -121,12 +121,6 @@ bool CDbIaImpl::NeedImageAddress(CDbDatum*) const
 {
     const CDbDatum* const modified = CDbDatum::GetModified();
     return IsIndexingByAddress() || (modified && SteersAddressing(modified->GetId()));
-}
-
-int CDbIaImpl::Value(EDBID id, int otherwise) const
-{
-    CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : otherwise;
 }
 
 const char* CDbIaImpl::Text(EDBID id) const

@@ -20,22 +20,10 @@ int DbValueInBin(EDBID id, EDBBIN bin, int otherwise)
     return datum ? datum->GetCurrentLong() : otherwise;
 }
 
-int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise)
-{
-    CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? datum->GetCurrentLong() : otherwise;
-}
-
 int DbValueInWindow(int window, EDBID id, EDBBIN bin)
 {
     CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
     return datum ? datum->GetCurrentLong() : 0;
-}
-
-bool DbIsCameraOn(int window, EDBBIN bin)
-{
-    CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin);
-    return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED && camera->GetCurrentLong() == kDbTrue;
 }
 
 bool DbIsCameraOn(EDBBIN bin)

@@ -46,14 +46,20 @@ inline bool DbWasModifiedInBin(const CDbDatum* item, std::initializer_list<int> 
 int DbValue(EDBID id, int otherwise = 0);
 int DbValueInBin(EDBID id, EDBBIN bin, int otherwise = 0);
 // The same in window 0, whichever window is the current one.
-int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise = 0);
+inline int DbValueInWindow0(EDBID id, EDBBIN bin, int otherwise = 0)
+{
+    return DbSupportedValue(0, id, bin, otherwise);
+}
 // What a setting holds, supported or not.
 int DbValueInWindow(int window, EDBID id, EDBBIN bin);
 inline int DbMachineValue(EDBID id)
 {
     return DbValueInWindow(0, id, DB_BIN_MACHINE);
 }
-bool DbIsCameraOn(int window, EDBBIN bin);
+inline bool DbIsCameraOn(int window, EDBBIN bin)
+{
+    return DbSupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
+}
 bool DbIsCameraOn(EDBBIN bin);  // in any window
 // Whether a machine-level setting is the user's to change.
 bool DbIsReadWrite(EDBID id);

@@ -285,8 +285,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
     });
     if (!taken)
         return OS_STS_FAIL;
-    CDbDatum* const patch = m_database->FindDirect(DB_BIN_MACHINE, DB_ID_PATCHCODEDETECTIONENABLED);
-    if (patch && patch->GetAccess() != DB_ACCESS_UNDEFINED)
+    if (CDbDatum* const patch = DbFindSupported(0, DB_ID_PATCHCODEDETECTIONENABLED, DB_BIN_MACHINE))
         static_cast<CDbEnum*>(patch)->FixDefault();
     return OS_STS_SUCCESS;
 }

@@ -12,8 +12,7 @@ constexpr EDBSTS kNoCameraLeft = 13;
 
 CDbDatum* CameraIn(int window, EDBBIN bin)
 {
-    CDbDatum* const camera = CDbDatum::DbDatumFind(window, DB_ID_CAMERAENABLE, bin);
-    return camera && camera->GetAccess() != DB_ACCESS_UNDEFINED ? camera : nullptr;
+    return DbFindSupported(window, DB_ID_CAMERAENABLE, bin);
 }
 
 void EnableCamera(int window, EDBBIN bin, bool on)

@@ -49,8 +49,7 @@ bool HasOneKindOfImage()
 // Runs a later item's rule before its turn in this pass.
 void FollowNow(EDBID id)
 {
-    CDbDatum* const item = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
-    if (item && item->GetAccess() != DB_ACCESS_UNDEFINED)
+    if (CDbDatum* const item = DbFindSupported(0, id, DB_BIN_MACHINE))
         static_cast<CDbEnum*>(item)->FixCurrent();
 }
 

@@ -9,8 +9,7 @@ EDBSTS CSIDESDIFFERENT::FixCurrent()
         GetModified()->GetCurrentLong() != DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)
         return DB_STS_SUCCESS;
     SetCurrentLong(kDbFalse);
-    CDbDatum* const merge = DbDatumFind(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
-    if (merge && merge->GetAccess() != DB_ACCESS_UNDEFINED)
+    if (CDbDatum* const merge = DbFindSupported(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE))
         static_cast<CDbEnum*>(merge)->FixAccess();
     return DB_STS_SUCCESS;
 }

@@ -89,8 +89,8 @@ EDBSTS CECDO::FixCurrent()
         Load();
     FixDefault();
     SetCurrentLong(value);
-    CDbDatum* const custom = DbDatumFind(0, DB_ID_ECDOCUSTOM, GetBin());
-    if (!custom || custom->GetAccess() == DB_ACCESS_UNDEFINED)
+    CDbDatum* const custom = DbFindSupported(0, DB_ID_ECDOCUSTOM, GetBin());
+    if (!custom)
         return DB_STS_SUCCESS;
     CDbEnum* const list = static_cast<CDbEnum*>(custom);
     const int customvalue = list->GetCurrentLong();

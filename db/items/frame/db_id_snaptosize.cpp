@@ -17,8 +17,7 @@ bool IsSupported()
 // The machine-level setting, when it is supported.
 CDbEnum* SnapSetting(EDBID id)
 {
-    CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, DB_BIN_MACHINE);
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED ? static_cast<CDbEnum*>(datum) : nullptr;
+    return static_cast<CDbEnum*>(DbFindSupported(0, id, DB_BIN_MACHINE));
 }
 
 const DbLookup2Enum* FindSize(const DbLookup2* lookup, int size)

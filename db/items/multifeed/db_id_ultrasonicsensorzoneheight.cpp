@@ -6,8 +6,8 @@
 EDBSTS CULTRASONICSENSORZONEHEIGHT::FixDefault()
 {
     for (const EDBID id : kDbUltrasonicSensors) {
-        CDbDatum* const sensor = DbDatumFind(0, id, DB_BIN_MACHINE);
-        if (DbItems()->IsIdSupported(DB_ID_ULTRASONICSENSITIVITY) && sensor && sensor->GetAccess() != DB_ACCESS_UNDEFINED &&
+        CDbDatum* const sensor = DbFindSupported(0, id, DB_BIN_MACHINE);
+        if (DbItems()->IsIdSupported(DB_ID_ULTRASONICSENSITIVITY) && sensor &&
             static_cast<CDbEnum*>(sensor)->HasCurrentItem(DB_SENSOR_IGNOREZONE)) {
             FixDefaultReset();
             return DB_STS_SUCCESS;

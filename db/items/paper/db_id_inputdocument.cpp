@@ -32,8 +32,7 @@ void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
 // Images can be printed on where there are some.
 void AllowPrintOnImage(EDBID side, bool scanned)
 {
-    CDbDatum* const print = CDbDatum::DbDatumFind(0, side, DB_BIN_MACHINE);
-    if (print && print->GetAccess() != DB_ACCESS_UNDEFINED)
+    if (CDbDatum* const print = DbFindSupported(0, side, DB_BIN_MACHINE))
         DbAccessIf(print, scanned, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 

@@ -86,8 +86,7 @@ EDBSTS CCALIBRATIONTYPE::FixCurrent()
         SetAccess(DB_ACCESS_READWRITE);
         SetCurrentLong(HasCurrentItem(GetOwnDefaultLong()) ? GetOwnDefaultLong() : GetCurrentItem(0));
     }
-    CDbDatum* const keep = DbDatumFind(0, DB_ID_CALIBRATEKEEPIMAGE, DB_BIN_MACHINE);
-    if (keep && keep->GetAccess() != DB_ACCESS_UNDEFINED)
+    if (CDbDatum* const keep = DbFindSupported(0, DB_ID_CALIBRATEKEEPIMAGE, DB_BIN_MACHINE))
         static_cast<CDbEnum*>(keep)->FixAccess();
     return DB_STS_SUCCESS;
 }
