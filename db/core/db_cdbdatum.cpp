@@ -6,6 +6,7 @@
 #include <string>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cdblookup.h"
 #include "db/core/db_cdbnotify.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -788,15 +789,11 @@ void CDbDatum::FreeDynamicLookup2EnumTable()
 {
     if (!m_lookup || !m_lookup->dynamic || !g_posmem)
         return;
-    // The records are write-protected; their memory is known by its first record, which belongs to capability 0.
-    const CDbDatum* const first = ms_pdatumcommon->slot[0][0][DB_BIN_SEARCH];
-    void* const records = first ? first->m_lookup : nullptr;
-    g_posmem->SetAccess(records, OS_MEMACCESS_READWRITE);
+    const DbLookupUnlock unlock;
     for (int i = 0; i < m_lookup->enumcount; ++i)
         OsFree(const_cast<char*>(m_lookup->enums[i].lexicon));
     OsFree(m_lookup->enums);
     m_lookup->enums = nullptr;
     m_lookup->enumcount = 0;
     m_lookup->dynamic = false;
-    g_posmem->SetAccess(records, OS_MEMACCESS_READONLY);
 }

@@ -8,6 +8,7 @@
 
 #include "db/built/db_items.h"
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_cdblookup.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -278,14 +279,12 @@ EDBSTS CDbStampsImpl::BuildListFromFolderContents(CSTAMPGRAPHICFILENAME* item)
     for (int i = kFirst; i < count; ++i)
         item->AddDefaultItem(i);
 
-    // The records are write-protected; their memory is known by the first one.
-    const CDbDatum* const first = CDbDatum::ms_pdatumcommon->slot[0][0][DB_BIN_SEARCH];
-    void* const records = first ? first->GetLookup() : nullptr;
-    g_posmem->SetAccess(records, OS_MEMACCESS_READWRITE);
-    lookup->enumcount = count;
-    lookup->enums = entries;
-    lookup->dynamic = true;
-    g_posmem->SetAccess(records, OS_MEMACCESS_READONLY);
+    {
+        const DbLookupUnlock unlock;
+        lookup->enumcount = count;
+        lookup->enums = entries;
+        lookup->dynamic = true;
+    }
     item->FixDefaultReset();
 
     const DbLookup2Enum* const again = m_database->LookupLexiconEnum(lookup, remembered.c_str());
