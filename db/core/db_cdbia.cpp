@@ -88,8 +88,7 @@ public:
     void MakeXml(CDbDatum* datum, long value, EDBDEVICEDATA mask);
 
 private:
-    bool IsSkipped() const;    // the installation leaves consistency to the front end
-    bool IsSuspended() const { return IsProfileApplied() || IsSkipped(); }
+    bool IsSuspended() const { return IsProfileApplied() || DbAreChecksSkipped(); }
     bool IsProfileApplied() const { return CDbDatum::TestDbState(DB_STATE_PROFILE); }
     bool NeedImageAddress(CDbDatum* datum) const;
     bool IsIndexingByAddress() const { return Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
@@ -110,11 +109,10 @@ private:
     CDatabase* m_database;
 };
 
-bool CDbIaImpl::IsSkipped() const
+bool DbAreChecksSkipped()
 {
-    if (!CDbDatum::TestDbState(DB_STATE_COMMAND) && !CDbDatum::TestDbState(DB_STATE_GUI))
-        return false;
-    return DbCfgNumber(DB_CFGTAG_SKIPIAVALIDATION) != 0;
+    return (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_GUI)) &&
+           DbCfgNumber(DB_CFGTAG_SKIPIAVALIDATION) != 0;
 }
 
 bool CDbIaImpl::NeedImageAddress(CDbDatum*) const
@@ -478,7 +476,7 @@ EDBSTS CDbIaImpl::ValidateAddress(const char* text)
 
 EDBSTS CDbIaImpl::ValidateField(CDbDatum* datum, const char* text)
 {
-    if (IsSkipped())
+    if (DbAreChecksSkipped())
         return DB_STS_SUCCESS;
     if (!datum->IsModifiable())
         return DB_STS_NOTMODIFIABLE;

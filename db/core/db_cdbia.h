@@ -6,6 +6,9 @@
 
 class CDbIaImpl;
 
+// A front end that stores settings one by one can ask to have nothing checked that belongs together.
+bool DbAreChecksSkipped();
+
 class CDbIa {
 public:
     explicit CDbIa(CDatabase* database);

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "db/core/db_cdbia.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
@@ -78,15 +79,9 @@ bool DbHasShape(const char* text, const char* shape)
     return *text == '\0';
 }
 
-// A front end can ask to have nothing checked that belongs together, while it stores settings one by one.
-static bool IsPrintingCheckSkipped()
-{
-    return (CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_GUI)) && DbCfgNumber(DB_CFGTAG_SKIPIAVALIDATION) != 0;
-}
-
 EDBSTS DbValidatePrinterIndex(CDbRange* item, EDBID_WINDOW window, int value, const char* excess)
 {
-    if (IsPrintingCheckSkipped() || DbIsProfileApplied())
+    if (DbAreChecksSkipped() || DbIsProfileApplied())
         return DB_STS_SUCCESS;
     if (DbItems()->IsPhysicalPrintingEnabled() || DbItems()->IsDigitalPrintingEnabled()) {
         CDbDatum* const digits = DbItems()->Find(DB_ID_PRINTERINDEXDIGITS);
@@ -116,7 +111,7 @@ static EDBSTS BuildPrintStrings(const DbCandidate& with)
 
 EDBSTS DbCheckPrinting(EDBSTS kind, const DbCandidate& candidate)
 {
-    if (IsPrintingCheckSkipped() || DbIsProfileApplied())
+    if (DbAreChecksSkipped() || DbIsProfileApplied())
         return DB_STS_SUCCESS;
     if (!IsPrintingSupported()) {
         OsLogSerious("Printing is not supported");
@@ -136,7 +131,7 @@ EDBSTS DbCheckPrinting(EDBSTS kind, const DbCandidate& candidate)
 
 EDBSTS DbCheckPrintSequence(const char* candidate)
 {
-    if (IsPrintingCheckSkipped())
+    if (DbAreChecksSkipped())
         return DB_STS_SUCCESS;
     if (!IsPrintingSupported()) {
         OsLogSerious("Printing is not supported");
