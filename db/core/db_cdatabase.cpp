@@ -164,9 +164,6 @@ CDbSorter* CDatabase::GetDbSorter() { return m_state->sorter; }
 CDbStamps* CDatabase::GetDbStamps() { return m_state->stamps; }
 CDbNotify* CDatabase::GetDbNotify() { return m_state->notify; }
 CDbVersion* CDatabase::GetDbVersion() { return m_state->version; }
-CDbLookup* CDatabase::GetDbLookup() { return m_state->lookup; }
-CDbLabel* CDatabase::GetDbLabel() { return m_state->labels; }
-CDbProfileList* CDatabase::GetDbProfileList() { return m_state->profiles; }
 COsXmlTask* CDatabase::GetXmlTask() { return m_state->reply; }
 DbMakeXml* CDatabase::GetDbMakeXml() { return CDbDatum::ms_pdatumcommon->makexml; }
 

@@ -39,9 +39,6 @@ public:
     CDbStamps* GetDbStamps();
     CDbNotify* GetDbNotify();
     CDbVersion* GetDbVersion();
-    CDbLookup* GetDbLookup();
-    CDbLabel* GetDbLabel();
-    CDbProfileList* GetDbProfileList();
     COsXmlTask* GetXmlTask();
     DbMakeXml* GetDbMakeXml();
 

@@ -85,7 +85,6 @@ public:
     EDBACCESS SetAccess(EDBACCESS access);  // the former one
     bool IsModifiable() const;
     EDBDEVICEDATA GetDeviceData() const;
-    void SetDeviceData(EDBDEVICEDATA devicedata) { m_devicedata = devicedata; }
     static EDBBIN GetBinOtherSide(EDBBIN bin);
     static EDBBIN GetBinSameSide(EDBBIN bin);
 

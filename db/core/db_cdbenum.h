@@ -62,8 +62,6 @@ private:
         bool Assign(const List& other);  // storage of exactly the other's count when it is too small
     };
 
-    void ResetCurrentValue();
-
     List m_current;
     List m_default;
     int32_t m_savedcount = 0;
