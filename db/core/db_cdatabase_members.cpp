@@ -254,10 +254,6 @@ void CDatabase::CompareProfileContainer(CDbDatum* datum)
 
 // Document sorting
 
-namespace {
-constexpr int kSorterFeatureBarcodeBit = 0x10000000;
-}
-
 int CDatabase::SorterGetMaxBufferSize()
 {
     return 393216;
@@ -293,7 +289,7 @@ bool CDatabase::SorterIsProfileModified() { return m_state->sorter->IsProfileMod
 
 const char* CDatabase::SorterGetXml(int feature, bool flag)
 {
-    if (feature == kSorterFeatureBarcodeBit)
+    if (feature == DB_SORTER_FEATURES_BARCODE)
         return m_state->sorter->Get(DB_SORTER_FEATURE_BARCODE, DB_SORTER_DATATYPE_CURRENT, flag);
     return m_state->sorter->GetAll(DB_SORTER_DATATYPE_CURRENT, flag);
 }

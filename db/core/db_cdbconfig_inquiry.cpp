@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr int kSorterFeatureAll = 0x30000000;
 
 // What a scanner tells of its feeder and of its flatbed apart; everything else holds for the model.
 constexpr const char* kFirmwareRanges[] = {"sheetheight", "sheetwidth", "barcodecount"};
@@ -212,7 +211,7 @@ bool CDbConfigImpl::MergeSorter()
     CDbSorter* const sorter = m_database ? m_database->GetDbSorter() : nullptr;
     if (!sorter)
         return true;
-    const EOSSTS status = sorter->Set(kSorterFeatureAll, DB_SORTER_DATATYPE_INQUIRY, m_inquiries[Adf].c_str());
+    const EOSSTS status = sorter->Set(DB_SORTER_FEATURES_ALL, DB_SORTER_DATATYPE_INQUIRY, m_inquiries[Adf].c_str());
     if (status != OS_STS_SUCCESS && status != OS_STS_NODATA) {
         OsLogSerious("cfg>>> Sorter -> SetAll(Inquiry) failed...%d", status);
         return false;

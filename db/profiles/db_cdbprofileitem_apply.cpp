@@ -9,6 +9,7 @@
 #include "db/core/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_cosstring.h"
 
 namespace {
@@ -238,7 +239,7 @@ void CDbProfileItem::ApplySorting(COsXml& xml, const char* group)
 {
     if (IsPartialGroup(group) && strcmp(group, "profilesortbarcode") != 0)
         return;
-    const int features = IsPartialGroup(group) ? 0x10000000 : 0x30000000;
+    const int features = IsPartialGroup(group) ? DB_SORTER_FEATURES_BARCODE : DB_SORTER_FEATURES_ALL;
     m_database->SorterResetXml(features);
     for (DbXmlChildren part(xml); part.Next();) {
         if (DbXmlName(xml) != "sorter")

@@ -15,6 +15,7 @@
 #include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_cosstring.h"
 #include "os/xml/os_cosresource.h"
 
@@ -200,8 +201,6 @@ EOSSTS CDbProfileItem::LoadDatabaseResource(bool headeronly)
 
 namespace {
 
-constexpr uint32_t kRuntimeGroups = DB_GROUP_RUNTIME;
-
 // Counters, the scanner's lamps and the chosen stamp outlive a change of profile.
 constexpr EDBID kKeptValues[] = {
     DB_ID_INDICATORS,   DB_ID_INDICATORSMODE, DB_ID_INDICATORSWARMUP,       DB_ID_PAGECOUNT,
@@ -256,8 +255,7 @@ void CDbProfileItem::SetProfileContainer()
 
 EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
 {
-    constexpr int kAllSorting = 0x30000000;
-    m_database->SorterResetXml(kAllSorting);
+    m_database->SorterResetXml(DB_SORTER_FEATURES_ALL);
 
     const auto isreset = [](const CDbDatum* datum) {
         if (!DbIsProfileAccess(datum->GetAccess()))
@@ -266,7 +264,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
             OsLogSerious("edbid missing its lookup.dez entry...%d", datum->GetId());
             return false;
         }
-        return (datum->GetLookup()->groups & (kDbProfileGroups | kRuntimeGroups)) != 0;
+        return (datum->GetLookup()->groups & (kDbProfileGroups | DB_GROUP_RUNTIME)) != 0;
     };
     const bool keeps = !all && !DbCfgNumber(DB_CFGTAG_FORCEPROFILERESETALL);
     const bool reset = DbVisitSettings([&](CDbDatum* datum) {

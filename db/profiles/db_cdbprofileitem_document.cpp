@@ -17,31 +17,31 @@
 #include "db/core/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
 
 constexpr char kDriverVersion[] = "01000000";
-constexpr int kAllSorting = 0x30000000;
-constexpr int kBarcodeSorting = 0x10000000;
 
 // What a group of settings is for decides which capabilities it holds, and how much its header tells.
 struct DocumentGroup {
     const char* name;
-    uint32_t capabilities;
+    uint32_t capabilities;  // EDBGROUP bits
     enum Header { Whole, Shared, Brief } header;
     int sorting;  // 0: none
 };
+constexpr uint32_t kAddressGroups = DB_GROUP_PRINTER | DB_GROUP_IMAGEADDRESS | DB_GROUP_BATCH | DB_GROUP_PATCH;
 constexpr DocumentGroup kDocumentGroups[] = {
-    {"profilenormalsave", kDbProfileGroups, DocumentGroup::Whole, kAllSorting},
-    {"profileshare", 0x00800000, DocumentGroup::Shared, kAllSorting},
-    {"profileall", kDbProfileGroups, DocumentGroup::Whole, kAllSorting},
-    {"profileiaprinter", DB_GROUP_PRINTER | DB_GROUP_IMAGEADDRESS | DB_GROUP_BATCH | DB_GROUP_PATCH, DocumentGroup::Brief, 0},
-    {"profilenoiaprinter", 0x7021FFC9, DocumentGroup::Brief, 0},
-    {"profilesortbarcode", kBarcodeSorting, DocumentGroup::Brief, kBarcodeSorting},
+    {"profilenormalsave", kDbProfileGroups, DocumentGroup::Whole, DB_SORTER_FEATURES_ALL},
+    {"profileshare", 0, DocumentGroup::Shared, DB_SORTER_FEATURES_ALL},
+    {"profileall", kDbProfileGroups, DocumentGroup::Whole, DB_SORTER_FEATURES_ALL},
+    {"profileiaprinter", kAddressGroups, DocumentGroup::Brief, 0},
+    {"profilenoiaprinter", kDbProfileGroups & ~kAddressGroups, DocumentGroup::Brief, 0},
+    {"profilesortbarcode", 0, DocumentGroup::Brief, DB_SORTER_FEATURES_BARCODE},
 };
-constexpr DocumentGroup kOtherDocument = {nullptr, kDbProfileGroups, DocumentGroup::Whole, kAllSorting};
+constexpr DocumentGroup kOtherDocument = {nullptr, kDbProfileGroups, DocumentGroup::Whole, DB_SORTER_FEATURES_ALL};
 
 const DocumentGroup& FindDocumentGroup(const char* name)
 {

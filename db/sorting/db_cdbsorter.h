@@ -10,6 +10,10 @@ enum EDB_SORTER_FEATURE : int32_t {
     DB_SORTER_FEATURE_SIZE = 4,
 };
 
+// Where several features can be meant at once.
+inline constexpr int DB_SORTER_FEATURES_BARCODE = 0x10000000;
+inline constexpr int DB_SORTER_FEATURES_ALL = 0x30000000;
+
 enum EDB_SORTER_DATATYPE : int32_t {
     DB_SORTER_DATATYPE_INQUIRY = 1,
     DB_SORTER_DATATYPE_CURRENT = 3,
