@@ -1,12 +1,14 @@
 #define OS_UNIT "db_cdatabase"
 // Writes every setting of window 0 to a text file in the log folder, to see what a model supports.
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbrange.h"
+#include "db/core/db_dump.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
@@ -120,27 +122,27 @@ void DumpSetting(CDatabase* database, DumpFile& file, CDbDatum* datum)
 
 }  // namespace
 
-EDBSTS CDatabase::Dump(const char* name)
+std::string DbDumpPath(const char* name)
 {
-    constexpr int kFramework = 1;
-    constexpr int kLogDirectory = 14;
-    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::Dump(%s)", name ? name : "");
-
     OsTimeRecord now;
     COsTime::GetLocalTime(&now);
     char stamp[32];
     COsString::SStrPrintf(stamp, sizeof stamp, "_%02d%02d%02d%03d", now.hour, now.minute, now.second, now.millisecond);
-    std::string file = name ? name : "ZorDbFixed.txt";
-    const size_t dot = file.rfind('.');
-    file.insert(dot == std::string::npos ? file.size() : dot, stamp);
+    std::string file = name;
+    file.insert(std::min(file.rfind('.'), file.size()), stamp);
     char path[512] = "";
-    if (g_poscfg)
-        COsString::SStrCpy(path, sizeof path, g_poscfg->Get(kFramework, kLogDirectory));
+    COsString::SStrCpy(path, sizeof path, OsCfgSetting(OS_CFGTAG_LOGDIRECTORY));
     COsFile::PathAppend(path, sizeof path, file.c_str());
+    return path;
+}
 
+EDBSTS CDatabase::Dump(const char* name)
+{
+    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::Dump(%s)", name ? name : "");
+    const std::string path = DbDumpPath(name ? name : "ZorDbFixed.txt");
     DumpFile dump;
-    if (!dump.Open(path)) {
-        OsLogError("Unable to create file...<%s>", path);
+    if (!dump.Open(path.c_str())) {
+        OsLogError("Unable to create file...<%s>", path.c_str());
         return DB_STS_FAIL;
     }
     for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {

@@ -259,9 +259,7 @@ void CDbLabelImpl::Dump(const char* folder) const
 {
     if (m_labels.empty())
         return;
-    std::string path = folder      ? folder
-                       : g_poscfg ? g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY)
-                                  : "";
+    std::string path = folder ? folder : OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     path += "/ZorLabel.txt";
     COsFile file;
     if (file.Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READ) != OS_STS_SUCCESS) {

@@ -7,9 +7,8 @@
 #include <vector>
 
 #include "db/core/db_cdbdatum.h"
-#include "os/config/os_coscfg.h"
+#include "db/core/db_dump.h"
 #include "os/core/os_cosstring.h"
-#include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosresource.h"
@@ -402,21 +401,7 @@ void CDbLookupImpl::Dump(const char* name)
     if (!m_count)
         return;
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDbLookupImpl::Dump(%s)", name ? name : "");
-
-    OsTimeRecord now;
-    COsTime::GetLocalTime(&now);
-    char time[32];
-    COsString::SStrPrintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second, now.millisecond);
-    std::string path = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
-    path += '/';
-    if (name) {
-        const std::string_view base(name);
-        const size_t dot = std::min(base.rfind('.'), base.size());
-        path.append(base, 0, dot).append(time).append(base, dot);
-    } else {
-        path.append("ZorDbLookup").append(time).append(".txt");
-    }
-
+    const std::string path = DbDumpPath(name ? name : "ZorDbLookup.txt");
     COsFile file;
     if (file.Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READ) != OS_STS_SUCCESS) {
         OsLogError("Error creating...<%s>", path.c_str());
