@@ -3,6 +3,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -141,7 +142,66 @@ EDBSTS CDatabase::SetAccessDiag(CDbDatum* datum, const char* value)
 
 namespace {
 
-void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::string& text)
+// One setting's element; the text ends before its end tag.
+struct ModelDefault {
+    std::string kind;  // "enum", "range" or "string"
+    std::string text;
+};
+
+// The text between two marks from a position on, which moves behind it. False when one of them is missing.
+bool TakeBetween(const std::string& text, size_t& at, const char* begin, const char* end, std::string& found)
+{
+    const size_t from = text.find(begin, at);
+    if (from == std::string::npos)
+        return false;
+    const size_t start = from + strlen(begin);
+    const size_t stop = text.find(end, start);
+    if (stop == std::string::npos)
+        return false;
+    found = text.substr(start, stop - start);
+    at = stop + strlen(end);
+    return true;
+}
+
+// The next setting's element from a position on, which moves behind it. False at the end, or when it has no end tag.
+bool TakeModelDefault(const std::string& db, size_t& at, ModelDefault& element)
+{
+    constexpr size_t kMaxElement = 2048;
+    size_t begin = std::string::npos;
+    for (const char* kind : {"enum", "range", "string"}) {
+        const size_t found = db.find(std::string("<") + kind + " ", at);
+        if (found < begin) {
+            begin = found;
+            element.kind = kind;
+        }
+    }
+    if (begin == std::string::npos)
+        return false;
+    const std::string endtag = "</" + element.kind + ">";
+    const size_t end = db.find(endtag, begin);
+    if (end == std::string::npos || end - begin + endtag.size() >= kMaxElement) {
+        OsLogError("OsXmlGetContent failed...");
+        return false;
+    }
+    element.text = db.substr(begin, end - begin);
+    at = end + endtag.size();
+    return true;
+}
+
+// A bin's own setting, whether the model supports it or not.
+CDbDatum* FindModelSetting(CDatabase* database, const std::string& symbol, int bin)
+{
+    constexpr size_t kPrefix = 6;  // "DB_ID_"
+    const char* const name = symbol.c_str() + std::min(kPrefix, symbol.size());
+    for (int id = 1; id < kDbLastId; ++id) {
+        CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[0][id][bin];
+        if (datum && strcasecmp(database->GetName(datum), name) == 0)
+            return datum;
+    }
+    return nullptr;
+}
+
+void SetModelDefault(CDbDatum* datum, const std::string& kind, const std::string& text)
 {
     // Numbers and texts share their place in a setting.
     const EDBDATATYPE type = kind == "string" ? DB_DATATYPE_STRING : DB_DATATYPE_LONG;
@@ -169,101 +229,59 @@ void ApplyModelDefault(CDbDatum* datum, const std::string& kind, const std::stri
     datum->SetCurrentLongSimple(value);
 }
 
-// The text between two marks from a position on, which moves behind it. False when one of them is missing.
-bool TakeBetween(const std::string& text, size_t& at, const char* begin, const char* end, std::string& found)
+// What is wrong with the element; null when all of it was applied.
+const char* ApplyModelDefault(CDatabase* database, const ModelDefault& element)
 {
-    const size_t from = text.find(begin, at);
-    if (from == std::string::npos)
-        return false;
-    const size_t start = from + strlen(begin);
-    const size_t stop = text.find(end, start);
-    if (stop == std::string::npos)
-        return false;
-    found = text.substr(start, stop - start);
-    at = stop + strlen(end);
-    return true;
+    constexpr size_t kMaxDefault = 511;
+    size_t at = 0;
+    std::string symbol;
+    if (!TakeBetween(element.text, at, "id='", "'", symbol) || symbol.empty())
+        return "badly constructed db";
+    std::string binname;
+    for (bool first = true; TakeBetween(element.text, at, "<bin id='", "'>", binname) && !binname.empty(); first = false) {
+        int bin = DB_BIN_MACHINE;
+        while (bin < DB_BIN_LAST && binname != kDbBinNames[bin])
+            ++bin;
+        if (bin == DB_BIN_LAST)
+            return "badly constructed bin";
+        std::string text;
+        if (!TakeBetween(element.text, at, "<default>", "</default>", text) || text.empty() || text.size() > kMaxDefault)
+            return "badly constructed db";
+        CDbDatum* const datum = FindModelSetting(database, symbol, bin);
+        if (!datum)
+            return "edbid not found";
+
+        // A front image speaks for all images when it comes first, and later on for its rear.
+        const auto setimage = [&](int one) {
+            if (CDbDatum* const image = DbFindSupported(0, datum->GetId(), one))
+                SetModelDefault(image, element.kind, text);
+        };
+        if (DbIsFrontBin(bin) && first) {
+            for (int one = DB_BIN_BITONAL_FRONT; one <= DB_BIN_COLOR_REAR; ++one)
+                setimage(one);
+        } else {
+            SetModelDefault(datum, element.kind, text);
+            if (DbIsFrontBin(bin))
+                setimage(bin + 1);
+        }
+    }
+    return nullptr;
 }
 
 }  // namespace
 
 void CDatabase::FixDefaultUsingModelDb()
 {
-    constexpr size_t kMaxElement = 2048;
-    constexpr size_t kMaxDefault = 511;
     const char* const modeldb = m_state->config->GetModelDb();
     if (!modeldb)
         return;
     OsLogDebug("db>>> override detected...<%s>", modeldb);
-
     const std::string db = modeldb;
-    for (size_t at = 0;;) {
-        std::string kind;
-        size_t begin = std::string::npos;
-        for (const char* one : {"enum", "range", "string"}) {
-            const size_t found = db.find(std::string("<") + one + " ", at);
-            if (found < begin) {
-                begin = found;
-                kind = one;
-            }
-        }
-        if (begin == std::string::npos)
+    ModelDefault element;
+    for (size_t at = 0; TakeModelDefault(db, at, element);) {
+        if (const char* const problem = ApplyModelDefault(this, element)) {
+            OsLogError("%s...<%s>", problem, modeldb);
             return;
-        const std::string endtag = "</" + kind + ">";
-        const size_t end = db.find(endtag, begin);
-        if (end == std::string::npos || end - begin + endtag.size() >= kMaxElement) {
-            OsLogError("OsXmlGetContent failed...");
-            return;
-        }
-        const std::string element = db.substr(begin, end - begin);
-        at = end + endtag.size();
-
-        size_t inside = 0;
-        std::string name;
-        if (!TakeBetween(element, inside, "id='", "'", name) || name.empty()) {
-            OsLogError("badly constructed db...<%s>", modeldb);
-            return;
-        }
-        std::string binname;
-        for (bool first = true; TakeBetween(element, inside, "<bin id='", "'>", binname) && !binname.empty(); first = false) {
-            int bin = DB_BIN_MACHINE;
-            while (bin < DB_BIN_LAST && binname != kDbBinNames[bin])
-                ++bin;
-            if (bin == DB_BIN_LAST) {
-                OsLogError("badly constructed bin...<%s>", modeldb);
-                return;
-            }
-            std::string text;
-            if (!TakeBetween(element, inside, "<default>", "</default>", text) || text.empty() || text.size() > kMaxDefault) {
-                OsLogError("badly constructed db...<%s>", modeldb);
-                return;
-            }
-            CDbDatum* datum = nullptr;
-            auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
-            constexpr size_t kPrefix = 6;  // "DB_ID_"
-            for (int id = 1; !datum && id < kDbLastId; ++id)
-                if (settings[id][bin] && strcasecmp(GetName(settings[id][bin]), name.c_str() + std::min(kPrefix, name.size())) == 0)
-                    datum = settings[id][bin];
-            if (!datum) {
-                OsLogError("edbid not found...<%s>", modeldb);
-                return;
-            }
-
-            // A front image speaks for all images when it comes first, and later on for its rear.
-            const auto apply = [&](int one) {
-                CDbDatum* const other = settings[datum->GetId()][one];
-                if (other && (other == datum || other->GetAccess() != DB_ACCESS_UNDEFINED))
-                    ApplyModelDefault(other, kind, text);
-            };
-            const bool front = DbIsFrontBin(bin);
-            if (front && first) {
-                for (int one = DB_BIN_BITONAL_FRONT; one <= DB_BIN_COLOR_REAR; ++one)
-                    if (settings[datum->GetId()][one] && settings[datum->GetId()][one]->GetAccess() != DB_ACCESS_UNDEFINED)
-                        apply(one);
-            } else {
-                apply(bin);
-                if (front)
-                    apply(bin + 1);
-            }
         }
     }
 }

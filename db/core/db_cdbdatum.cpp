@@ -725,8 +725,10 @@ EDBSTS CDbDatum::FixDefault()
 
 bool CDbDatum::IsWanted(EDBDEVICEDATA mask) const
 {
+    constexpr int kForImageProcessing = 0x78;
+    constexpr int kForScanner = 0x55;
     const auto both = [&](int bits) { return (GetDeviceData() & bits) && (mask & bits); };
-    return both(0x78) || both(0x55);
+    return both(kForImageProcessing) || both(kForScanner);
 }
 
 // Texts that users choose may hold markup: they go as CDATA, in which "]]>" would end the section.
