@@ -1,11 +1,8 @@
 #pragma once
-// Settings that hold several values at once: their current list is what the user chose.
+// Settings that hold several values at once: their current list is what the user chose. The images of a side share it, and
+// both sides do when they are to be treated alike.
 
 #include "db/items/db_rules.h"
 
-// Each answers the value that found no room, where the copy ended; else 0.
-int DbCopySelection(CDbDatum* to, CDbDatum* from);
-int DbCopySelectionToAllImages(EDBID id);  // from the front's bitonal image, or its colour one where there is no other
-
-// All images of a sheet are to be treated alike.
-bool DbAreSidesTheSame();
+// Follows the side's other image and, when one of the given settings changed, the front.
+EDBSTS DbFollowSelection(CDbEnum* item, std::initializer_list<int> sides);

@@ -3,7 +3,6 @@
 
 #include "db/items/barcode/db_barcode.h"
 #include "db/items/db_selection.h"
-#include "os/core/os_habits.h"
 
 static constexpr char kBarcodeTypes[] = "barcodetype";
 
@@ -31,23 +30,7 @@ EDBSTS CBARCODETYPE::FixCurrent()
 {
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;
-    int failed = 0;
-    switch (DbModifiedId()) {
-    case DB_ID_BARCODEENABLE: return FixAccess();
-    case DB_ID_BARCODETYPE:
-        if (GetModified()->GetBin() == GetBinSameSide(GetBin()))
-            failed = DbCopySelection(this, GetModified());
-        break;
-    case DB_ID_INPUTDOCUMENT:
-        if (DbAreSidesTheSame())
-            failed = DbCopySelectionToAllImages(DB_ID_BARCODETYPE);
-        break;
-    default: break;
-    }
-    if (!failed)
-        return DB_STS_SUCCESS;
-    OsLogError("EnumAddItem failed...%d", failed);
-    return DB_STS_FAIL;
+    return DbWasModified({DB_ID_BARCODEENABLE}) ? FixAccess() : DbFollowSelection(this, {DB_ID_INPUTDOCUMENT});
 }
 
 EDBSTS CBARCODETYPE::FixAccess()

@@ -2,7 +2,6 @@
 // The scripts by which automatic rotation finds out where a page's top is. A user chooses several.
 
 #include "db/items/db_selection.h"
-#include "os/core/os_habits.h"
 
 // Arabic is offered, but never chosen by default.
 EDBSTS CIMAGEROTATEORTHOGONALCHARSET::FixDefault()
@@ -37,24 +36,8 @@ EDBSTS CIMAGEROTATEORTHOGONALCHARSET::FixCurrent()
 {
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;
-    int failed = 0;
-    switch (DbModifiedId()) {
-    case DB_ID_ORTHOGONALROTATE: return FixAccess();
-    case DB_ID_IMAGEROTATEORTHOGONALCHARSET:
-        if (GetModified()->GetBin() == GetBinSameSide(GetBin()))
-            failed = DbCopySelection(this, GetModified());
-        break;
-    case DB_ID_INPUTDOCUMENT:
-    case DB_ID_SIDESDIFFERENT:
-        if (DbAreSidesTheSame())
-            failed = DbCopySelectionToAllImages(DB_ID_IMAGEROTATEORTHOGONALCHARSET);
-        break;
-    default: break;
-    }
-    if (!failed)
-        return DB_STS_SUCCESS;
-    OsLogError("EnumAddItem failed...%d", failed);
-    return DB_STS_FAIL;
+    return DbWasModified({DB_ID_ORTHOGONALROTATE}) ? FixAccess()
+                                                   : DbFollowSelection(this, {DB_ID_INPUTDOCUMENT, DB_ID_SIDESDIFFERENT});
 }
 
 EDBSTS CIMAGEROTATEORTHOGONALCHARSET::FixAccess()
