@@ -2,24 +2,34 @@
 
 #include "db/items/db_rules.h"
 
-namespace {
-
-constexpr char kCalibrations[] = "calibrationtype";
-
-// What the module doesn't tell in particular: all calibrations but those that it can't have.
-void OfferAllCalibrations(CCALIBRATIONTYPE* item, std::initializer_list<int> missing)
+// Adds what the configuration lists for the module.
+void BuildListFromDbConfig(CCALIBRATIONTYPE* item, EDBCONFIGTARGET target)
 {
-    for (int i = 0; i < item->GetDefaultItemCount(); ++i)
-        item->AddCurrentItem(item->GetDefaultItem(i));
-    for (const int type : missing)
-        item->DeleteCurrentItem(type);
-    if (item->HasCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE))
-        item->DeleteCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGENOTARGET);
+    constexpr char kCalibrations[] = "calibrationtype";
+    CDatabase* const db = DbItems();
+    for (const char* keyword = db->ConfigEnumGetFirst(kCalibrations, target); keyword;
+         keyword = db->ConfigEnumGetNext(kCalibrations, keyword, target))
+        if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword))
+            if (item->HasDefaultItem(entry->value))
+                item->AddCurrentItem(entry->value);
 }
 
-bool TellsCalibrations(EDBCONFIGTARGET target)
+namespace {
+
+// What the module tells. One that doesn't has all calibrations, a flatbed without the missing ones.
+void OfferCalibrations(CCALIBRATIONTYPE* item, bool flatbed, std::initializer_list<int> missing)
 {
-    return DbItems()->ConfigExists("calibrationtypeenabled", target);
+    const EDBCONFIGTARGET target = flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    item->DeleteAllCurrentItems();
+    if (DbItems()->ConfigExists("calibrationtypeenabled", target))
+        return BuildListFromDbConfig(item, target);
+    for (int i = 0; i < item->GetDefaultItemCount(); ++i)
+        item->AddCurrentItem(item->GetDefaultItem(i));
+    if (flatbed)
+        for (const int type : missing)
+            item->DeleteCurrentItem(type);
+    if (item->HasCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE))
+        item->DeleteCurrentItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGENOTARGET);
 }
 
 void HideCalibrations(CCALIBRATIONTYPE* item)
@@ -31,30 +41,10 @@ void HideCalibrations(CCALIBRATIONTYPE* item)
 
 }  // namespace
 
-// Adds what the configuration lists for the module.
-void BuildListFromDbConfig(CCALIBRATIONTYPE* item, EDBCONFIGTARGET target)
-{
-    CDatabase* const db = DbItems();
-    for (const char* keyword = db->ConfigEnumGetFirst(kCalibrations, target); keyword;
-         keyword = db->ConfigEnumGetNext(kCalibrations, keyword, target))
-        if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword))
-            if (item->HasDefaultItem(entry->value))
-                item->AddCurrentItem(entry->value);
-}
-
 EDBSTS CCALIBRATIONTYPE::FixDefault()
 {
-    const bool flatbed = DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
-    const EDBCONFIGTARGET target = flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    DeleteAllCurrentItems();
-    if (TellsCalibrations(target))
-        BuildListFromDbConfig(this, target);
-    else if (flatbed)
-        OfferAllCalibrations(this, {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION,
-                                    DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
-    else
-        OfferAllCalibrations(this, {});
-
+    OfferCalibrations(this, DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL),
+                      {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
     if (GetCurrentItemCount() == 0) {
         HideCalibrations(this);
     } else {
@@ -69,17 +59,9 @@ EDBSTS CCALIBRATIONTYPE::FixCurrent()
 {
     if (!DbWasModified({DB_ID_FIRMWARE}))
         return DB_STS_SUCCESS;
-    const bool flatbed = DbItems()->GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED;
-    const EDBCONFIGTARGET target = flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    DeleteAllCurrentItems();
-    if (TellsCalibrations(target))
-        BuildListFromDbConfig(this, target);
-    else if (flatbed)
-        OfferAllCalibrations(this, {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION,
-                                    DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
-    else
-        OfferAllCalibrations(this, {});
-
+    OfferCalibrations(this, DbItems()->GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED,
+                      {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION,
+                       DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
     if (GetCurrentItemCount() == 0) {
         HideCalibrations(this);
     } else {
