@@ -43,6 +43,17 @@ EDBSTS ValidateLong(CDbDatum* datum, int value)
                                                               : RangeOf(datum)->Validate(datum->GetWindow(), value);
 }
 
+// Stores an allowed value also where the setting may not be changed; the caller still learns that.
+EDBSTS SetWithoutAccess(CDatabase* database, CDbDatum* datum, int value)
+{
+    const EDBSTS verdict = ValidateLong(datum, value);
+    if (verdict != DB_STS_SUCCESS && verdict != DB_STS_NOTMODIFIABLE)
+        return verdict;
+    datum->SetCurrentLong(value);
+    database->FixCurrentAll(datum);
+    return verdict;
+}
+
 void CheckLong(const CDbDatum* datum)
 {
     if (datum->GetDataType() != DB_DATATYPE_LONG)
@@ -194,7 +205,6 @@ EDBSTS CDatabase::SetCurrentLong(CDbDatum* datum, int value, bool force)
     return verdict;
 }
 
-// A setting that may not be changed is set all the same, and the caller is told.
 EDBSTS CDatabase::ForceCurrentLong(CDbDatum* datum, int value)
 {
     if (!datum) {
@@ -206,12 +216,7 @@ EDBSTS CDatabase::ForceCurrentLong(CDbDatum* datum, int value)
         return DB_STS_BADCONTAINER;
     }
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::ForceCurrentLong(%s)", GetName(datum));
-    const EDBSTS verdict = ValidateLong(datum, value);
-    if (verdict != DB_STS_SUCCESS && verdict != DB_STS_NOTMODIFIABLE)
-        return verdict;
-    datum->SetCurrentLong(value);
-    FixCurrentAll(datum);
-    return verdict;
+    return SetWithoutAccess(this, datum, value);
 }
 
 EDBSTS CDatabase::SetCurrentLongIgnoreAccess(CDbDatum* datum, int value)
@@ -225,12 +230,7 @@ EDBSTS CDatabase::SetCurrentLongIgnoreAccess(CDbDatum* datum, int value)
     if (value == datum->GetCurrentLong() && !TestDbState(DB_STATE_COMMAND) && !TestDbState(DB_STATE_GUI))
         return DB_STS_SUCCESS;
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::SetCurrentLongIgnoreAccess(%s)", GetName(datum));
-    const EDBSTS verdict = ValidateLong(datum, value);
-    if (verdict != DB_STS_SUCCESS && verdict != DB_STS_NOTMODIFIABLE)
-        return verdict;
-    datum->SetCurrentLong(value);
-    FixCurrentAll(datum);
-    return verdict;
+    return SetWithoutAccess(this, datum, value);
 }
 
 EDBSTS CDatabase::ResetCurrent(CDbDatum* datum)
@@ -581,6 +581,27 @@ bool CDatabase::IsSameList(const long* a, long n, const long* b, long m)
 
 // By id
 
+namespace {
+
+CDbDatum* FindById(CDatabase* database, EDBID id)
+{
+    CDbDatum* const datum = database->Find(id);
+    if (!datum)
+        OsLogError("Unsupported id...%d", id);
+    return datum;
+}
+
+EDBSTS SetStringById(CDatabase* database, EDBID id, const char* text, EDBSTS (CDbDatum::*set)(const char*))
+{
+    CDbDatum* const datum = FindById(database, id);
+    const EDBSTS status = datum ? (datum->*set)(text) : DB_STS_FAIL;
+    if (status == DB_STS_SUCCESS)
+        database->FixCurrentAll(datum);
+    return status;
+}
+
+}  // namespace
+
 int CDatabase::GetCurrentLongFromId(EDBID id) { return GetCurrentLong(Find(id)); }
 int CDatabase::GetDefaultLongFromId(EDBID id) { return GetDefaultLong(Find(id)); }
 int CDatabase::GetRestoreLongFromId(EDBID id) { return GetRestoreLong(Find(id)); }
@@ -596,22 +617,14 @@ EDBSTS CDatabase::SetCurrentLongFromIdBin(EDBID id, EDBBIN bin, int value)
 EDBSTS CDatabase::ResetCurrentFromId(EDBID id)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDatabase::ResetCurrentFromId()");
-    CDbDatum* const datum = Find(id);
-    if (!datum) {
-        OsLogError("Unsupported id...%d", id);
-        return DB_STS_FAIL;
-    }
-    return ResetCurrent(datum);
+    CDbDatum* const datum = FindById(this, id);
+    return datum ? ResetCurrent(datum) : DB_STS_FAIL;
 }
 
 const char* CDatabase::GetCurrentStringFromId(EDBID id)
 {
-    CDbDatum* const datum = Find(id);
-    if (!datum) {
-        OsLogError("Unsupported id...%d", id);
-        return nullptr;
-    }
-    return datum->GetCurrentString();
+    CDbDatum* const datum = FindById(this, id);
+    return datum ? datum->GetCurrentString() : nullptr;
 }
 
 const char* CDatabase::GetCurrentStringNoCallback(EDBID id)
@@ -622,37 +635,19 @@ const char* CDatabase::GetCurrentStringNoCallback(EDBID id)
 
 EDBSTS CDatabase::SetCurrentStringFromId(EDBID id, const char* text)
 {
-    CDbDatum* const datum = Find(id);
-    if (!datum) {
-        OsLogError("Unsupported id...%d", id);
-        return DB_STS_FAIL;
-    }
-    const EDBSTS status = datum->SetCurrentString(text);
-    if (status == DB_STS_SUCCESS)
-        FixCurrentAll(datum);
-    return status;
+    return SetStringById(this, id, text, &CDbDatum::SetCurrentString);
 }
 
 EDBSTS CDatabase::ForceCurrentStringFromId(EDBID id, const char* text)
 {
-    CDbDatum* const datum = Find(id);
-    if (!datum) {
-        OsLogError("Unsupported id...%d", id);
-        return DB_STS_FAIL;
-    }
-    const EDBSTS status = datum->ForceCurrentString(text);
-    if (status == DB_STS_SUCCESS)
-        FixCurrentAll(datum);
-    return status;
+    return SetStringById(this, id, text, &CDbDatum::ForceCurrentString);
 }
 
 EDBSTS CDatabase::ValidateLongFromId(EDBID id, int value)
 {
-    CDbDatum* const datum = Find(id);
-    if (!datum) {
-        OsLogError("Unsupported id...%d", id);
+    CDbDatum* const datum = FindById(this, id);
+    if (!datum)
         return DB_STS_FAIL;
-    }
     if (!IsLongContainer(datum)) {
         OsLogError("Bad container...");
         return DB_STS_BADCONTAINER;
