@@ -17,10 +17,12 @@ std::string Now()
     return text;
 }
 
-// Which part of the sheet a window shows.
-void Crop(ChartView& view, const std::string& mode)
+// Which part of the sheet a window shows. A fixed one lies in the paper's path, whatever the sheet's size.
+void Crop(ChartView& view, const std::string& mode, int pathwidth)
 {
-    if (mode != "fixed" && mode != "relative") {
+    if (mode == "fixed") {
+        view.x -= std::max(pathwidth - view.sheetwidth, 0) / 2;
+    } else if (mode != "relative") {
         view.x = view.y = 0;
         view.width = view.sheetwidth;
         view.height = view.sheetheight;
@@ -99,7 +101,7 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
     ChartView view = window.view;
     view.sheetwidth = sheet.width;
     view.sheetheight = sheet.height;
-    Crop(view, window.cropping);
+    Crop(view, window.cropping, m_order.pathwidth);
     Chart& chart = m_charts[index];
     const std::vector<uint8_t>& pixels = chart.Draw(view, number);
     size_t size = pixels.size();

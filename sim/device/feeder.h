@@ -27,6 +27,7 @@ struct ScanOrder {
     int buffers = 1;      // images that may wait
     int sheets = 0;       // 0: all
     int images = 0;
+    int pathwidth = 0;    // of the feeder, which has the paper in its middle; on the glass 0: it lies in the corner
 };
 
 class Feeder {

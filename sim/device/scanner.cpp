@@ -533,6 +533,7 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
     order.buffers = atoi(command.Get("imagebuffercount").c_str());
     order.images = NumberOf("imagecount");
     order.sheets = glass ? 1 : NumberOf("sheetcount");
+    order.pathwidth = glass ? 0 : m_settings.Largest("sheetwidth");
     if (const int enough = std::max(order.sheets, order.images); m_script.refills && enough > 0)
         m_script.steps.resize(enough, m_script.steps.front());
     m_feeder = std::make_unique<Feeder>(m_script, order, m_images, [this] { m_callbacks.Call("imageavailable", ""); });

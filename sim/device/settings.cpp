@@ -77,6 +77,12 @@ bool Settings::HasValue(const std::string& id, const std::string& value) const
     return values != m_values.end() && values->second.contains(value);
 }
 
+int Settings::Largest(const std::string& id) const
+{
+    const auto limits = m_limits.find(id);
+    return limits == m_limits.end() ? 0 : static_cast<int>(limits->second.second);
+}
+
 bool Settings::Allows(const std::string& name, const std::string& value) const
 {
     const auto known = m_known.find(name);

@@ -99,6 +99,16 @@ TEST_F(Pages, ShowTheChosenSideOnly)
         EXPECT_EQ(page.Get("cameratype"), "rear");
 }
 
+// The paper runs through the middle of the feeder, and so does a fixed frame.
+TEST_F(Pages, LieWithinTheirFixedFrame)
+{
+    const std::vector<Page> pages =
+        Scan("imagecroppingmode=fixed imagepreset=usletter imageformat=gray_8 imageresolutionx=100_dpi sheetcount=1");
+    ASSERT_FALSE(pages.empty());
+    for (const size_t edge : {25, 850 - 26})  // where the chart has its border
+        EXPECT_LT(static_cast<uint8_t>(pages.front().pixels[500 * 850 + edge]), 100) << edge;
+}
+
 struct PageCase {
     const char* name;
     const char* settings;
