@@ -6,7 +6,7 @@
 // Everything goes through one function: a task document in, a reply document out. An image stays in a file or shared block
 // that the reply names, until imageend gives it back. A reply's text stays until the next call, whichever thread makes that:
 // threads take turns. Only "get" of the "eventlist" and "scanrequeststop" may come beside another command; their replies stay
-// until the next of these two.
+// until the next of these two. After interfaceclose the library has to be unloaded; loaded anew, it can be opened again.
 
 #include <dlfcn.h>
 #include <fcntl.h>
