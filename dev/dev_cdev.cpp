@@ -45,11 +45,11 @@ void CDev::SessionBounce()
     m_pdevimpl->SessionBounce();
 }
 
-EDEVSTS CDev::ResourceBegin(bool flag)
+EDEVSTS CDev::ResourceBegin(bool keeplocked)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
     OsLogDebug("ResourceBegin...");
-    return m_pdevimpl->ResourceBegin(flag);
+    return m_pdevimpl->ResourceBegin(keeplocked);
 }
 
 void CDev::ResourceEnd()
@@ -183,22 +183,22 @@ void CDev::AllowNotifyImageAvailable(bool allow)
 
 // ---- Scanning ----
 
-EDEVSTS CDev::SetupBegin(bool flag)
+EDEVSTS CDev::SetupBegin(bool setupscan)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->SetupBegin(flag);
+    return m_pdevimpl->SetupBegin(setupscan);
 }
 
-void CDev::SetupEnd(bool flag)
+void CDev::SetupEnd(bool cancel)
 {
     OS_FORWARD(m_pdevimpl);
-    m_pdevimpl->SetupEnd(flag);
+    m_pdevimpl->SetupEnd(cancel);
 }
 
-EDEVSTS CDev::SetAttributes(bool preview, bool again)
+EDEVSTS CDev::SetAttributes(bool settingsonly, bool flatbed)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->SetAttributes(preview, again);
+    return m_pdevimpl->SetAttributes(settingsonly, flatbed);
 }
 
 EDEVSTS CDev::ScanBegin()
@@ -231,10 +231,10 @@ bool CDev::ScanIsFlatbedNext()
     return m_pdevimpl->m_pod->scan.adftoflatbed;
 }
 
-EDEVSTS CDev::GetOutput(char* report, int size, int* count1, int* count2, int* count3)
+EDEVSTS CDev::GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->GetOutput(report, size, count1, count2, count3);
+    return m_pdevimpl->GetOutput(report, size, imagecount, pagecount, pageimagecount);
 }
 
 EDEVSTS CDev::ImageEnd(const char* file)
@@ -249,10 +249,10 @@ EDEVSTS CDev::UserInput(const char* text)
     return m_pdevimpl->UserInput(text);
 }
 
-EDEVSTS CDev::ImageQueuePush(bool adf, EDEVSTS status, const char* text)
+EDEVSTS CDev::ImageQueuePush(bool push, EDEVSTS status, const char* text)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_SUCCESS);
-    return m_pdevimpl->ImageQueuePush(adf, status, text);
+    return m_pdevimpl->ImageQueuePush(push, status, text);
 }
 
 void CDev::ScanStatisticsReset()
@@ -312,10 +312,10 @@ bool CDev::SetUpdateMeters(bool update)
     return m_pdevimpl->SetUpdateMeters(update);
 }
 
-EDEVSTS CDev::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* text)
+EDEVSTS CDev::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->SendMeterCommand(firmware, type, id, text);
+    return m_pdevimpl->SendMeterCommand(firmware, type, id, devicetype);
 }
 
 EDEVSTS CDev::SetOcpButtons(const char* text)
@@ -414,10 +414,10 @@ EDEVSTS CDev::GetConfig(EDBID_FIRMWARE firmware, EDBID id)
     return m_pdevimpl->GetConfig(firmware, id);
 }
 
-EDEVSTS CDev::DiagnosticBegin(bool flag)
+EDEVSTS CDev::DiagnosticBegin(bool quiet)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->DiagnosticBegin(flag);
+    return m_pdevimpl->DiagnosticBegin(quiet);
 }
 
 EDEVSTS CDev::DiagnosticRun(const char* name, const char* value)
@@ -500,16 +500,16 @@ void CDev::DevDataCommGetSocketInfo(const char** address, const char** port)
     m_pdevimpl->DevDataCommGetSocketInfo(address, port);
 }
 
-EDEVSTS CDev::GetVersionInfo(DeviceLog* log, bool flag)
+EDEVSTS CDev::GetVersionInfo(DeviceLog* log, bool)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->GetVersionInfo(log, flag);
+    return m_pdevimpl->GetVersionInfo(log, false);
 }
 
-EDEVSTS CDev::GetLog(DeviceLog* log, bool flag)
+EDEVSTS CDev::GetLog(DeviceLog* log, bool)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->GetLog(log, flag);
+    return m_pdevimpl->GetLog(log, false);
 }
 
 EDEVSTS CDev::ClearLog(const char* name)
@@ -518,16 +518,15 @@ EDEVSTS CDev::ClearLog(const char* name)
     return m_pdevimpl->ClearLog(name);
 }
 
-EDEVSTS CDev::SaveLog(const char* file, const char* text, bool saveimages, bool flag1, const char* text2, bool flag2,
-                      bool flag3)
+EDEVSTS CDev::SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->SaveLog(file, text, saveimages, flag1, text2, flag2, flag3);
+    return m_pdevimpl->SaveLog(file, text, saveimages, false, nullptr, false, false);
 }
 
 bool CDev::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
-                           bool flag1, const char* text2, bool flag2, bool flag3)
+                           bool, const char*, bool, bool)
 {
     OS_FORWARD(m_pdevimpl, false);
-    return m_pdevimpl->SaveLogProgress(action, task, file, text, saveimages, flag1, text2, flag2, flag3);
+    return m_pdevimpl->SaveLogProgress(action, task, file, text, saveimages, false, nullptr, false, false);
 }

@@ -1,5 +1,8 @@
 #pragma once
 // The device of a driver session: the single entry into the scanner's modules, the scan and its images.
+//
+// The driver calls for one command at a time. These may be called beside it, from any thread: events, messages and the last
+// error, GetDeviceStatus, ScanIsScanning and ScanRequestStop.
 
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
@@ -14,8 +17,8 @@ struct OsTimeRecord;
 
 class CDev {
 public:
-    // driver: null for a device object without a session. data: an existing data object to borrow, or null.
-    // dataout: where the data object in use is reported, or null.
+    // database and driver stay their owners', and must outlive the device. driver: null for a device object without a
+    // session. data: an existing data object to borrow, or null. dataout: where the data object in use is reported, or null.
     CDev(CDatabase* database, CDriver* driver, DevCallback statuscallback, CDevData* data, CDevData** dataout);
     ~CDev();
     CDev(const CDev&) = delete;
@@ -26,7 +29,7 @@ public:
     void InterfaceClose();
     EDEVSTS SessionBegin(DevMessageProc messageproc);
     void SessionBounce();
-    EDEVSTS ResourceBegin(bool flag);
+    EDEVSTS ResourceBegin(bool keeplocked);  // also while the scanner is disconnected
     void ResourceEnd();
     EDEVSTS ResourceLock();
     void ResourceUnlock();
@@ -52,18 +55,18 @@ public:
     void AllowNotifyImageAvailable(bool allow);
 
     // Scanning
-    EDEVSTS SetupBegin(bool flag);
-    void SetupEnd(bool flag);
-    EDEVSTS SetAttributes(bool preview, bool again);
+    EDEVSTS SetupBegin(bool setupscan);
+    void SetupEnd(bool cancel);
+    EDEVSTS SetAttributes(bool settingsonly, bool flatbed);  // sends the settings; settingsonly: for no scan
     EDEVSTS ScanBegin();
     void ScanEnd();
     EDEVSTS ScanRequestStop(EDEVSTOPACTION action);
     bool ScanIsScanning();
     bool ScanIsFlatbedNext();  // the feeder was empty, and the flatbed was allowed, too
-    EDEVSTS GetOutput(char* report, int size, int* count1, int* count2, int* count3);
+    EDEVSTS GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount);
     EDEVSTS ImageEnd(const char* file);
     EDEVSTS UserInput(const char* text);
-    EDEVSTS ImageQueuePush(bool adf, EDEVSTS status, const char* text);
+    EDEVSTS ImageQueuePush(bool push, EDEVSTS status, const char* text);  // false: the image of that text is done with
     void ScanStatisticsReset();
     const char* ScanStatisticsGetSheetCount();
     const char* ScanStatisticsGetPageCount();
@@ -75,7 +78,7 @@ public:
 
     // The scanner's services
     bool SetUpdateMeters(bool update);  // the former value
-    EDEVSTS SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* text);
+    EDEVSTS SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype);
     EDEVSTS SetOcpButtons(const char* text);
     EDEVSTS Sortappconfig(const char* text);
     EDEVSTS SetSortingFeature(EDB_SORTER_FEATURE feature, const char* text);
@@ -92,7 +95,7 @@ public:
     EDEVSTS GetCalibrateStatus();
     void SetCalibrateStatus(EDEVSTS status);
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
-    EDEVSTS DiagnosticBegin(bool flag);
+    EDEVSTS DiagnosticBegin(bool quiet);
     EDEVSTS DiagnosticRun(const char* name, const char* value);
     EDEVSTS DiagnosticGetInputResult(DeviceLog* log);
     EDEVSTS DiagnosticEnd();
@@ -108,13 +111,14 @@ public:
     // Device data
     EOSSTS UnpackScanHistory(const char* file, const char* out, OsTimeRecord* since);
     void DevDataCommGetSocketInfo(const char** address, const char** port);
-    EDEVSTS GetVersionInfo(DeviceLog* log, bool flag);
-    EDEVSTS GetLog(DeviceLog* log, bool flag);
+    // Arguments without a name have no effect.
+    EDEVSTS GetVersionInfo(DeviceLog* log, bool);
+    EDEVSTS GetLog(DeviceLog* log, bool);
     EDEVSTS ClearLog(const char* name);
-    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool flag1, const char* text2, bool flag2,
-                    bool flag3);
-    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
-                         bool flag1, const char* text2, bool flag2, bool flag3);
+    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool);
+    // action: begin, status or cancel. The task gets a report of how far the package is.
+    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
+                         const char*, bool, bool);
 
 private:
     CDevImpl* m_pdevimpl;

@@ -1,6 +1,7 @@
 #pragma once
 // What is kept on disk about a scanner, by its serial number: its last known state, the counts of its troubles, the
-// history of its scans, and a file that tells other programs that it is open here.
+// history of its scans, and a file that tells other programs that it is open here. Other processes and threads may write the
+// same files: each is read and changed under a lock, or replaced as a whole.
 
 #include "dev/dev_devicelog.h"
 #include "dev/dev_types.h"
@@ -14,7 +15,7 @@ struct OsTimeRecord;
 
 class CDevData {
 public:
-    // Each may be null.
+    // Each may be null, and stays its owner's.
     CDevData(CDriver* driver, CDatabase* database, CDev* dev);
     ~CDevData();
     CDevData(const CDevData&) = delete;

@@ -2,7 +2,8 @@
 // The host of the scanner's modules: loads them, sends each command as a task document, and reads the reply into the
 // capability database. Slot 1 is the feeder scanner, slot 2 a flatbed accessory.
 //
-// Every command answers the status of the module's reply; a slot without a module answers DEV_STS_FAIL.
+// Every command answers the status of the module's reply; a slot without a module answers DEV_STS_FAIL. Load and Unload run
+// while nobody else uses the host. Between them every thread may send commands, and it is the module that orders them.
 
 #include <atomic>
 #include <mutex>

@@ -243,6 +243,8 @@ struct DevImplPod {
     DevSaveLog savelog;
 };
 
+// The front end's thread, the scan's threads and those of the scanner's modules meet here. What several of them use is atomic
+// or under a lock that its group of fields names; the rest belongs to the thread of the front end's commands.
 class CDevImpl {
 public:
     CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,
@@ -457,13 +459,12 @@ public:
 
     // ---- Logs: dev_cdevimpl_log.cpp ----
 
-    EDEVSTS GetVersionInfo(DeviceLog* log, bool flag);
-    EDEVSTS GetLog(DeviceLog* log, bool flag);
+    EDEVSTS GetVersionInfo(DeviceLog* log, bool);
+    EDEVSTS GetLog(DeviceLog* log, bool);
     EDEVSTS ClearLog(const char* name);
-    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool flag1, const char* text2, bool flag2,
-                    bool flag3);
-    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
-                         bool flag1, const char* text2, bool flag2, bool flag3);
+    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool);
+    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
+                         const char*, bool, bool);
 
     DevImplPod* m_pod = nullptr;
 

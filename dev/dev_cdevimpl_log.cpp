@@ -133,12 +133,12 @@ EDEVSTS CDevImpl::GetVersionInfo(DeviceLog* log, bool)
 }
 
 // The caller holds the scanner.
-EDEVSTS CDevImpl::GetLog(DeviceLog* log, bool flag)
+EDEVSTS CDevImpl::GetLog(DeviceLog* log, bool)
 {
     if (!log)
         return DEV_STS_BADARG;
     if (log->log == DB_ID_LOG_ENUM_GENERAL_XML || log->log == DB_ID_LOG_ENUM_ABOUT)
-        return GetVersionInfo(log, flag);
+        return GetVersionInfo(log, false);
     return m_pod->devdevice ? m_pod->devdevice->GetLog(log) : DEV_STS_FAIL;
 }
 

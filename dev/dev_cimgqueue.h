@@ -1,6 +1,6 @@
 #pragma once
 // The queue through which the scan hands its results to the front end: a status each, as a rule with the report of one
-// image. Before an entry is queued, the driver assistant may take it.
+// image. Before an entry is queued, the driver assistant may take it. Every thread may call; texts are copied both ways.
 
 #include <condition_variable>
 #include <mutex>
