@@ -2,81 +2,45 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <sstream>
 #include <string>
-#include <thread>
 #include <vector>
 
-#include "tests/support/common/installation.h"
-
-extern "C" const char* DriverEntry(const char* task);
+#include "tests/support/driver/frontend.h"
 
 namespace {
 
 struct Page {
+    std::string Get(const std::string& name) const { return OsTestFrontEnd::Element(report, name); }
+
     std::string report;
     std::string pixels;
-
-    std::string Get(const std::string& name) const
-    {
-        const size_t begin = report.find("<" + name + ">") + name.size() + 2;
-        const std::string text = report.substr(begin, report.find("</" + name + ">") - begin);
-        return text.starts_with("<![CDATA[") ? text.substr(9, text.size() - 12) : text;
-    }
 };
 
-class Pages : public testing::Test {
+class Pages : public testing::Test, protected OsTestFrontEnd {
 protected:
-    Pages()
-    {
-        m_installation.AddModel();
-        unsetenv("ZOR_SIMSCRIPT");
-    }
-    ~Pages() override { Send("interfaceclose"); }
-
-    static Page Send(const std::string& command, const std::string& arguments = "")
-    {
-        return {DriverEntry(("<task id='1' reply='0'>\n<" + command + ">" + arguments + "</" + command + ">\n</task>\n").c_str()), ""};
-    }
+    Pages() { unsetenv("ZOR_SIMSCRIPT"); }  // the feeder has as many sheets as are asked for
 
     // settings: "id=value id=value"
-    static std::vector<Page> Scan(const std::string& settings)
+    std::vector<Page> Scan(const std::string& settings)
     {
-        EXPECT_EQ(Send("interfaceopen").Get("status"), "success");
-        EXPECT_EQ(Send("sessionbegin").Get("status"), "success");
-        for (size_t at = 0; at < settings.size();) {
-            const size_t end = std::min(settings.find(' ', at), settings.size());
-            const size_t equals = settings.find('=', at);
-            EXPECT_EQ(Send("set", "<id>" + settings.substr(at, equals - at) + "</id><value>" +
-                                      settings.substr(equals + 1, end - equals - 1) + "</value>").Get("status"), "success")
-                << settings.substr(at, end - at);
-            at = end + 1;
+        Open();
+        std::istringstream words(settings);
+        for (std::string setting; words >> setting;) {
+            const size_t equals = setting.find('=');
+            EXPECT_EQ(Set(setting.substr(0, equals), setting.substr(equals + 1)), "success") << setting;
         }
-        EXPECT_EQ(Send("scanbegin").Get("status"), "success");
+        EXPECT_EQ(Status("scanbegin"), "success");
         std::vector<Page> pages;
-        for (;;) {
-            Page page = Send("getoutput");
-            const std::string status = page.Get("status");
-            if (status == "noimageready" || status == "endofsheet") {
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                continue;
-            }
-            if (status != "success") {
-                EXPECT_EQ(status, "endofoutput");
-                break;
-            }
-            page.pixels = OsTestInstallation::Read(page.Get("imagefilename"));
-            EXPECT_EQ(page.pixels.size(), std::stoul(page.Get("imagesize")));
-            Send("imageend", "<imagefilename>" + page.Get("imagefilename") + "</imagefilename>");
-            pages.push_back(std::move(page));
-        }
-        EXPECT_EQ(Send("scanend").Get("status"), "success");
+        EXPECT_TRUE(TakeAll([&](const std::string& reply) {
+                        pages.push_back({reply, OsTestInstallation::Read(Element(reply, "imagefilename"))});
+                        EXPECT_EQ(pages.back().pixels.size(), std::stoul(Element(reply, "imagesize")));
+                    }).ends_with("endofoutput"));
+        EXPECT_EQ(Status("scanend"), "success");
         return pages;
     }
-
-    OsTestInstallation m_installation;
 };
 
 TEST_F(Pages, DifferBySideAndSheet)

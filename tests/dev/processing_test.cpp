@@ -64,8 +64,8 @@ protected:
     void Begin(const std::string& script = "")
     {
         Open(script, m_options);
-        for (const char* const setting : {"<id>imageformat</id><value>gray_8</value>", "<id>imageresolutionx</id><value>100_dpi</value>"})
-            ASSERT_EQ(Status("set", setting), "success") << setting;
+        ASSERT_EQ(Set("imageformat", "gray_8"), "success");
+        ASSERT_EQ(Set("imageresolutionx", "100_dpi"), "success");
     }
 
     // Each producer has heard of each of its images once.
@@ -122,17 +122,17 @@ TEST_F(Processing, KeepsWhatIsNoPageToItself)
 {
     Install("ziriv quarn");
     Begin("inquiry everything\n");
-    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
-        ASSERT_EQ(Status("set", setting), "success") << setting;
+    ASSERT_EQ(Set("blankimagemode", "content"), "success");
+    ASSERT_EQ(Set("blankimagecontent", "5"), "success");
     EXPECT_EQ(RunScan("sheet imagetype=bafflebackground\nsheet blankimagecontent=5\nsheet\n"), "front3 rear3 endofoutput");
     ExpectImageEnds({{"", 6}, {"ziriv.", 2}});
-    EXPECT_NE(Log().find("\nziriv.setbaffle "), std::string::npos);
+    EXPECT_NE(module.Log().find("\nziriv.setbaffle "), std::string::npos);
 
     // Such a sheet changes between the colour and the bitonal image of each side.
-    ASSERT_EQ(Status("set", "<id>patchtogglemode</id><value>bothsides</value>"), "success");
+    ASSERT_EQ(Set("patchtogglemode", "bothsides"), "success");
     EXPECT_EQ(RunScan("sheet patchdetected=true patchtype=patchtype4\nsheet patchdetected=true patchtype=patchtype2\nsheet\n"),
               "front3 front3 rear3 rear3 endofoutput");
-    EXPECT_NE(Log().find("\nziriv.settoggle "), std::string::npos);
+    EXPECT_NE(module.Log().find("\nziriv.settoggle "), std::string::npos);
 }
 
 // The scanner may ask for scans without the library; the drvlet gets their images.
@@ -150,9 +150,7 @@ TEST_F(Processing, LeavesTheLibraryOutWhenAsked)
 TEST_F(Processing, ServesFeederAndFlatbed)
 {
     Install("ziriv quarn");
-    const std::filesystem::path folder = installation.Opt("/zor_platen/lib");
-    std::filesystem::create_directories(folder);
-    std::filesystem::copy_file(SUITE_BUILD_DIR "/model/zor_pilvo/lib/device.so", folder / "device.so");
+    module.AddFlatbed("zor_platen");
     installation.AddProcessing(true, "zor_platen");
     Begin("accessory zor_platen\n");
     EXPECT_EQ(Partners().size(), 2u);
@@ -161,7 +159,7 @@ TEST_F(Processing, ServesFeederAndFlatbed)
         const char* seen;
     } cases[] = {{"adf", "front1 rear1 endofoutput"}, {"flatbed", "flatbed1 endofoutput"}};
     for (const auto& each : cases) {
-        ASSERT_EQ(Status("set", std::string("<id>papersource</id><value>") + each.source + "</value>"), "success") << each.source;
+        ASSERT_EQ(Set("papersource", each.source), "success") << each.source;
         EXPECT_EQ(RunScan("accessory zor_platen\nsheets 1\n"), each.seen);
     }
     EXPECT_EQ(ImageEnds("ziriv.").size(), 3u);
@@ -171,7 +169,7 @@ TEST_F(Processing, StopsWhenAsked)
 {
     Install("ziriv quarn drvlet");
     Begin();
-    SetScript("sheet\npause 60000\nsheets 100\n");
+    module.SetScript("sheet\npause 60000\nsheets 100\n");
     ASSERT_EQ(Status("scanbegin"), "success");
     const std::string first = Next();
     EXPECT_EQ(Element(first, "cameratype"), "front");
@@ -199,7 +197,7 @@ TEST_F(Processing, EndsWithTheHostProgram)
     Begin();
     ASSERT_TRUE(DrvServicesAcquire(nullptr)) << "so that the driver can be opened again in this process";
     ASSERT_EQ(Partners().size(), 2u);
-    SetScript("sheets 200\n");
+    module.SetScript("sheets 200\n");
     ASSERT_EQ(Status("scanbegin"), "success");
     EndImage(Next());
     const Clock::time_point begin = Clock::now();

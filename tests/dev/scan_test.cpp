@@ -54,7 +54,7 @@ TEST_F(Scan, FeedsOnByItselfWhenAskedTo)
     setenv("ZOR_FORCEAUTOSCAN", "1", 1);
     Open();
     EXPECT_EQ(RunScan("sheets 4\n"), "front1 rear1 front2 rear2 front3 rear3 front4 rear4 endofoutput");
-    EXPECT_NE(Log().find("<imagebuffercount>6<"), std::string::npos);
+    EXPECT_NE(module.Log().find("<imagebuffercount>6<"), std::string::npos);
     EXPECT_EQ(ImageEnds().size(), 8u);
 }
 
@@ -91,14 +91,14 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
 TEST_F(Scan, KeepsBlankPagesToItself)
 {
     Open("inquiry everything\n");
-    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
-        ASSERT_EQ(Status("set", setting), "success") << setting;
+    ASSERT_EQ(Set("blankimagemode", "content"), "success");
+    ASSERT_EQ(Set("blankimagecontent", "5"), "success");
     EXPECT_EQ(RunScan("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
     EXPECT_EQ(ImageEnds().size(), 6u);
 
     // The scanner holds a sheet until it hears where to put it.
     EXPECT_EQ(RunScan("sheet blankimagecontent=5 paperdestination=parked\nsheet\n"), "front2 rear2 endofoutput");
-    EXPECT_NE(Log().find("<sortapppaperdestination>"), std::string::npos);
+    EXPECT_NE(module.Log().find("<sortapppaperdestination>"), std::string::npos);
 }
 
 // Some scanners learn that an image was the last of its sheet only when the sheet has left.
@@ -123,13 +123,13 @@ TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
 {
     setenv("ZOR_FORCEAUTOSCAN", "1", 1);
     Open("inquiry everything\n");
-    for (const char* const setting : {"<id>blankimagemode</id><value>content</value>", "<id>blankimagecontent</id><value>5</value>"})
-        ASSERT_EQ(Status("set", setting), "success") << setting;
-    SetScript("paper 3000 3000\nsheet\nsheets 100 blankimagecontent=5\nsheet\n");
+    ASSERT_EQ(Set("blankimagemode", "content"), "success");
+    ASSERT_EQ(Set("blankimagecontent", "5"), "success");
+    module.SetScript("paper 3000 3000\nsheet\nsheets 100 blankimagecontent=5\nsheet\n");
     ASSERT_EQ(Status("scanbegin"), "success");
     // Until the scan has come to a halt.
     for (size_t size = 0, last = 1; size != last;) {
-        last = std::exchange(size, Log().size());
+        last = std::exchange(size, module.Log().size());
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     EXPECT_EQ(TakeAll(), "front1 rear1 front102 rear102 endofoutput");
@@ -138,20 +138,19 @@ TEST_F(Scan, WaitsForASlowFrontEndAlsoWhenSheetsAreBlank)
 TEST_F(Scan, BeginsWhenPaperIsLaidIn)
 {
     Open();
-    ASSERT_EQ(Status("set", "<id>adfautostart</id><value>true</value>"), "success");
+    ASSERT_EQ(Set("adfautostart", "true"), "success");
     ASSERT_EQ(Status("scanbegin"), "success");
-    SetScript("sheet\n");
+    module.SetScript("sheet\n");
     EXPECT_EQ(TakeAll(), "front1 rear1 endofoutput");
 }
 
 TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
 {
     Open();
-    const auto count = [] { return Element(Send("get", "<id>stampcount</id>"), "valuecurrent"); };
     EXPECT_EQ(RunScan("sheet stampcount=7\n"), "front1 rear1 endofoutput");
-    EXPECT_EQ(count(), "7");
+    EXPECT_EQ(Current("stampcount"), "7");
     EXPECT_EQ(RunScan("sheet stampcount=7\nscanend stampcount=8\n"), "front1 rear1 endofoutput");
-    EXPECT_EQ(count(), "8");
+    EXPECT_EQ(Current("stampcount"), "8");
 }
 
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)

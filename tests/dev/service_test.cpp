@@ -13,7 +13,6 @@
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdata_files.h"
 #include "dev/dev_cdevimpl.h"
-#include "drv/drv_services.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -35,16 +34,6 @@ void TakeMessage(EDEVDLG, EDEVMSG message, char*, int, EDEVBUTTONS)
     const std::lock_guard lock(g_messagelock);
     g_messages.push_back(message);
 }
-
-// With the driver's own settings; whether the feeder is asked for paper is one of them.
-struct DriverServices {
-    DriverServices()
-    {
-        setenv("ZOR_DEBUG", "1", 1);
-        EXPECT_TRUE(DrvServicesAcquire(nullptr)) << "works once in a process";
-    }
-    ~DriverServices() { DrvServicesRelease(); }
-};
 
 class Service : public testing::Test {
 protected:
@@ -74,7 +63,7 @@ protected:
 
     OsTestInstallation m_installation;
     OsTestModule m_module{m_installation, ""};
-    DriverServices m_services;
+    OsTestDriverEntryServices m_services;
     OsTestDatabase m_database{""};
     CDev m_device{m_database.Get(), nullptr, nullptr, nullptr, nullptr};
 };

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "drv/drv_services.h"
 #include "os/config/os_services.h"
 #include "os/xml/os_cosresource.h"
 
@@ -39,6 +40,17 @@ OsTestDriverServices::OsTestDriverServices(int debug)
 OsTestDriverServices::~OsTestDriverServices()
 {
     OsServicesStop();
+}
+
+OsTestDriverEntryServices::OsTestDriverEntryServices()
+{
+    setenv("ZOR_DEBUG", "1", 1);
+    EXPECT_TRUE(DrvServicesAcquire(nullptr)) << "works once in a process";
+}
+
+OsTestDriverEntryServices::~OsTestDriverEntryServices()
+{
+    DrvServicesRelease();
 }
 
 OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interfaceopen, const std::function<void(CDatabase*)>& prepare)

@@ -17,6 +17,16 @@ public:
     OsTestDriverServices& operator=(const OsTestDriverServices&) = delete;
 };
 
+// The same as the driver's entry point starts them, with its own settings; whether the feeder is asked for paper is one of
+// them. Once in a process.
+class OsTestDriverEntryServices {
+public:
+    OsTestDriverEntryServices();
+    ~OsTestDriverEntryServices();
+    OsTestDriverEntryServices(const OsTestDriverEntryServices&) = delete;
+    OsTestDriverEntryServices& operator=(const OsTestDriverEntryServices&) = delete;
+};
+
 class OsTestDatabase {
 public:
     // Scanner: a file of sim/models without its ending; empty: only the default profile is read. What the scanner reports

@@ -3,16 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <thread>
 
 extern "C" const char* DriverEntry(const char* task);
-
-OsTestFrontEnd::OsTestFrontEnd() : m_script(installation.Var("/script"))
-{
-    installation.AddModel();
-    setenv("ZOR_SIMSCRIPT", m_script.c_str(), 1);
-}
 
 OsTestFrontEnd::~OsTestFrontEnd()
 {
@@ -21,7 +14,7 @@ OsTestFrontEnd::~OsTestFrontEnd()
 
 void OsTestFrontEnd::Open(const std::string& script, const std::string& options)
 {
-    SetScript(script);
+    module.SetScript(script);
     ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>" + options), "success");
     ASSERT_EQ(Status("sessionbegin"), "success");
 }
@@ -29,7 +22,7 @@ void OsTestFrontEnd::Open(const std::string& script, const std::string& options)
 std::string OsTestFrontEnd::Element(const std::string& xml, const std::string& name)
 {
     const size_t begin = xml.find("<" + name + ">");
-    const size_t end = xml.find("</" + name + ">");
+    const size_t end = xml.find("</" + name + ">", begin);
     if (begin == xml.npos || end == xml.npos)
         return "";
     const std::string text = xml.substr(begin + name.size() + 2, end - begin - name.size() - 2);
@@ -46,9 +39,19 @@ std::string OsTestFrontEnd::Status(const std::string& command, const std::string
     return Element(Send(command, arguments), "status");
 }
 
+std::string OsTestFrontEnd::Set(const std::string& id, const std::string& value)
+{
+    return Status("set", "<id>" + id + "</id><value>" + value + "</value>");
+}
+
+std::string OsTestFrontEnd::Current(const std::string& id)
+{
+    return Element(Send("get", "<id>" + id + "</id>"), "valuecurrent");
+}
+
 std::string OsTestFrontEnd::RunScan(const std::string& script)
 {
-    SetScript(script);
+    module.SetScript(script);
     EXPECT_EQ(Status("scanbegin"), "success");
     const std::string seen = TakeAll();
     EXPECT_EQ(Status("scanend"), "success");
@@ -67,7 +70,7 @@ std::string OsTestFrontEnd::Next()
     return reply;
 }
 
-std::string OsTestFrontEnd::TakeAll()
+std::string OsTestFrontEnd::TakeAll(const std::function<void(const std::string& reply)>& look)
 {
     std::string seen;
     for (;;) {
@@ -78,6 +81,8 @@ std::string OsTestFrontEnd::TakeAll()
         if (status != "success")
             return seen + status;
         seen += Element(reply, "cameratype") + Element(reply, "sheetcount") + " ";
+        if (look)
+            look(reply);
         EndImage(reply);
     }
 }
@@ -90,7 +95,7 @@ void OsTestFrontEnd::EndImage(const std::string& reply)
 std::map<std::string, int> OsTestFrontEnd::ImageEnds(const std::string& who) const
 {
     std::map<std::string, int> ends;
-    const std::string log = Log();
+    const std::string log = module.Log();
     const std::string command = "\n" + who + "imageend ";
     for (size_t at = 0; (at = log.find(command, at)) != log.npos; ++at)
         ++ends[Element(log.substr(at + 1, log.find('\n', at + 1) - at), "imagefilename")];

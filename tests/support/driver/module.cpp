@@ -28,8 +28,7 @@ void OsTestModule::AddFlatbed(const std::string& model) const
 
 std::vector<std::string> OsTestModule::Tasks(bool content) const
 {
-    const std::string file = m_script + ".log";
-    const std::string log = std::filesystem::exists(file) ? OsTestInstallation::Read(file) : "";
+    const std::string log = Log();
     std::istringstream lines(log.substr(std::exchange(m_taken, log.size())));
     std::vector<std::string> tasks;
     for (std::string line; std::getline(lines, line);) {
@@ -37,4 +36,9 @@ std::vector<std::string> OsTestModule::Tasks(bool content) const
         tasks.push_back(line.substr(0, content && blank + 1 < line.size() ? line.size() : blank));
     }
     return tasks;
+}
+
+std::string OsTestModule::Log() const
+{
+    return OsTestInstallation::Read(m_script + ".log");
 }

@@ -17,6 +17,7 @@ public:
 
     // The tasks since the last call, as "command content" or the command alone.
     std::vector<std::string> Tasks(bool content = false) const;
+    std::string Log() const;  // all of them, a line for each, with those of image processing
 
 private:
     const OsTestInstallation& m_installation;
