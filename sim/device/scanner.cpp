@@ -405,10 +405,8 @@ std::string Scanner::DiagnosticRun(const Element& command, std::string& reports)
     if (ServiceRun(command, reports) != "success")
         return "invalidstate";
     const std::string& value = command.Get("diagnosticvalue");
-    const auto end = m_script.durations.find("diagnosticend");  // told beforehand, for the dialogue
     reports += Tag("reportdiagnostic", Tag("diagnostictype", command.Get("diagnostictype")) +
-                                           (value.empty() ? "" : Tag("diagnosticvalue", value)) +
-                                           (end == m_script.durations.end() ? "" : Tag("diagendtime", end->second)));
+                                           (value.empty() ? "" : Tag("diagnosticvalue", value)));
     return "success";
 }
 

@@ -213,6 +213,8 @@ TEST_F(Replies, DiagnosticResultIsTheCapabilitysValue)
     EXPECT_EQ(m_database->GetCurrentLongFromId(DB_ID_DIAGCOOLINGFAN), 2);
     EXPECT_EQ(read("diagcoolingfan", "sideways"), 1);
     EXPECT_EQ(read("diagunheardof", "on"), 1);
+    EXPECT_EQ(Read("<reportdiagnostic><diagendtime>2001</diagendtime></reportdiagnostic>"), 0);
+    EXPECT_EQ(m_database->ConfigGetNumber("diagendtime", DB_CONFIGTARGET_MODEL), 2001);
 }
 
 TEST_F(Replies, SimulationsAreListedUpToTheirRoom)

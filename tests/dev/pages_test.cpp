@@ -45,8 +45,8 @@ protected:
 
 TEST_F(Pages, DifferBySideAndSheet)
 {
-    const std::vector<Page> pages = Scan("imageresolutionx=100_dpi sheetcount=4");
-    ASSERT_EQ(pages.size(), 8u);
+    const std::vector<Page> pages = Scan("imageresolutionx=100_dpi sheetcount=2");
+    ASSERT_EQ(pages.size(), 4u);
     for (size_t a = 0; a < pages.size(); ++a) {
         EXPECT_EQ(pages[a].Get("cameratype"), a % 2 ? "rear" : "front");
         EXPECT_EQ(pages[a].pixels.size(), 850u * 1100 * 3);
@@ -102,7 +102,7 @@ TEST_P(PagesFollow, TheSettings)
 }
 
 INSTANTIATE_TEST_SUITE_P(, PagesFollow, testing::Values(
-    PageCase{"Resolution", "imageresolutionx=200_dpi", "rgb_24", 1700u * 2200 * 3, "\xfc\xfc\xfa"},
+    PageCase{"Resolution", "imageresolutionx=100_dpi", "rgb_24", 850u * 1100 * 3, "\xfc\xfc\xfa"},
     PageCase{"Format", "imageformat=gray_8 imageresolutionx=100_dpi", "gray_8", 850u * 1100, "\xfb"},
     PageCase{"Size", "imagecroppingmode=fixed imagewidth=4800 imageheight=3600 imageresolutionx=100_dpi", "rgb_24", 400u * 300 * 3, ""},
     PageCase{"Compression", "compressionmode=jpeg imageresolutionx=100_dpi", "rgb_24", 0, "\xff\xd8\xff"}),

@@ -220,7 +220,7 @@ TEST_F(Service, StopsWaitingForPaperWhenTheCalibrationEnds)
 
 TEST_F(Service, KeepsPartsMovingWhileDiagnosticsAreOpen)
 {
-    Open("takes diagnosticend 2001\n");
+    Open();
     EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
     EXPECT_EQ(m_device.DiagnosticBegin(false), 0);
     CDbDatum* const flatbed = m_database->Find(DB_ID_DIAGFLATBED);
@@ -241,8 +241,9 @@ TEST_F(Service, KeepsPartsMovingWhileDiagnosticsAreOpen)
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);
     EXPECT_TRUE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
     EXPECT_THAT(Messages(), IsEmpty());
+    m_database->ConfigSetNumber("diagendtime", 2001, DB_CONFIGTARGET_MODEL);  // so long that the user is told
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);
-    EXPECT_THAT(Messages(), ElementsAre(DEV_MSG_PROGRESS, DEV_MSG_DONE));  // worth showing
+    EXPECT_THAT(Messages(), ElementsAre(DEV_MSG_PROGRESS, DEV_MSG_DONE));
     EXPECT_FALSE(m_database->TestDbState(DB_STATE_DIAGNOSTIC));
     EXPECT_EQ(m_module.Tasks().back(), "diagnosticend");
     EXPECT_EQ(m_device.DiagnosticEnd(), 0);

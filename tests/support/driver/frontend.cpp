@@ -62,12 +62,12 @@ std::string OsTestFrontEnd::Next()
 {
     using Clock = std::chrono::steady_clock;
     const Clock::time_point deadline = Clock::now() + std::chrono::seconds(20);
-    std::string reply;
-    do
-        reply = Send("getoutput");
-    while (Element(reply, "status") == "noimageready" && Clock::now() < deadline &&
-           (std::this_thread::sleep_for(std::chrono::milliseconds(1)), true));
-    return reply;
+    for (;;) {
+        const std::string reply = Send("getoutput");
+        if (Element(reply, "status") != "noimageready" || Clock::now() >= deadline)
+            return reply;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 std::string OsTestFrontEnd::TakeAll(const std::function<void(const std::string& reply)>& look)
