@@ -124,17 +124,21 @@ EOSSTS CDrvProcessCommands::EnterArgument(OsXmlCallback* element)
     return OS_STS_SUCCESS;
 }
 
-// A sequence of settings; each ends with its value.
+// A sequence of settings; each ends with its value, or values.
 EOSSTS CDrvProcessCommands::ExitSetmany(OsXmlCallback*)
 {
     Setting setting;
+    bool another = true;
     for (const Argument& argument : m_arguments) {
         if (argument.name == "id")
-            setting = {argument.value, "", ""};
+            setting = {argument.value, "", {}};
         else if (argument.name == "windowtag")
             setting.windowtag = argument.value;
+        else if (argument.name == "value" && another)
+            m_settings.push_back({setting.id, setting.windowtag, {argument.value}});
         else if (argument.name == "value")
-            m_settings.push_back({setting.id, setting.windowtag, argument.value});
+            m_settings.back().values.push_back(argument.value);
+        another = argument.name != "value";
     }
     if (!m_arguments.empty() && m_arguments.back().name != "value")
         m_refusal = "fail";  // a setting without its value
@@ -157,7 +161,11 @@ std::string CDrvProcessCommands::Text(std::string_view name) const
 
 CDrvProcessCommands::Setting CDrvProcessCommands::ReadSetting() const
 {
-    return {Text("id"), Text("windowtag"), Text("value")};
+    Setting setting = {Text("id"), Text("windowtag"), {}};
+    for (const Argument& argument : m_arguments)
+        if (argument.name == "value")
+            setting.values.push_back(argument.value);
+    return setting;
 }
 
 const char* CDrvProcessCommands::Process(const char* task)

@@ -42,7 +42,9 @@ private:
     struct Setting {
         std::string id;
         std::string windowtag;
-        std::string value;
+        std::vector<std::string> values;  // several only for one that holds a selection
+
+        std::string Value() const { return values.empty() ? "" : values.front(); }
     };
 
     const Argument* Find(std::string_view name) const;
@@ -85,6 +87,7 @@ private:
     // Status words; "success" is kSuccess.
     const char* SetOne(const Setting& setting);
     const char* SetValue(CDbDatum* datum, const std::string& value);
+    const char* SetSelection(CDbDatum* datum, const std::vector<std::string>& values);
     const char* StatusWord(EDBSTS status) const;
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one

@@ -160,7 +160,7 @@ const char* CDrvProcessCommands::Get()
     for (const Argument& argument : m_arguments) {
         if (argument.name != "id")
             continue;
-        CDbDatum* const datum = FindDatum({argument.value, Text("windowtag"), ""});
+        CDbDatum* const datum = FindDatum({argument.value, Text("windowtag"), {}});
         if (!datum)
             return Answer("notavailable");
         found.push_back(datum);
@@ -191,9 +191,39 @@ const char* CDrvProcessCommands::SetOne(const Setting& setting)
     // A value that lives in the scanner goes there at once, and may be refused.
     CDev* const dev = m_driver->GetDev();
     dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
-    const char* const word = SetValue(datum, setting.value);
+    const char* const word = m_driver->GetDatabase()->EnumIsSelectionList(datum) ? SetSelection(datum, setting.values)
+                             : setting.values.size() > 1                         ? "badvalue"
+                                                                                 : SetValue(datum, setting.Value());
     const EDEVSTS refusal = dev->GetDeviceStatusCallback();
     return refusal == DEV_STS_SUCCESS || strcmp(word, kSuccess) != 0 ? word : dev->GetLexiconStatus(refusal);
+}
+
+// The values take the place of all former ones.
+const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector<std::string>& values)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    std::vector<int> chosen;
+    for (const std::string& value : values) {
+        const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), value.c_str());
+        if (!entry || !database->EnumHasDefaultItem(datum, entry->value))
+            return "badvalue";
+        chosen.push_back(entry->value);
+    }
+    if (chosen.empty())
+        return "badvalue";
+    std::vector<int> former;
+    for (int i = 0, count = database->EnumGetCurrentItemCount(datum); i < count; ++i)
+        former.push_back(database->EnumGetCurrentItem(datum, i));
+    const auto choose = [&](const std::vector<int>& items) {
+        database->EnumDeleteAllItems(datum);
+        for (const int item : items)
+            database->EnumAddItem(datum, item);
+    };
+    choose(chosen);
+    const EDBSTS status = database->SetCurrentLong(datum, chosen.front(), false);
+    if (status != DB_STS_SUCCESS)
+        choose(former);
+    return StatusWord(status);
 }
 
 const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& value)
@@ -253,9 +283,9 @@ const char* CDrvProcessCommands::Set()
     const DbStateScope command(database, DB_STATE_COMMAND);
     const DbStateScope set(database, DB_STATE_SET);
     if (setting.id == "profile")
-        return SetProfile(setting.value);
+        return SetProfile(setting.Value());
     if (setting.id == "datafile")
-        return SetDataFile(setting.value);
+        return SetDataFile(setting.Value());
     if (IsOneOfSorts(setting.id))
         return Answer("notavailable");  // no model has a sorter yet
 

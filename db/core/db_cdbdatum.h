@@ -123,8 +123,8 @@ public:
     size_t GetSizetMaxString() const { return m_datatype == DB_DATATYPE_STRING ? m_string.length : 0; }
     EDBSTS SetSizetMaxString(size_t length);
 
-    void Remember();
-    void Restore();
+    virtual void Remember();
+    virtual void Restore();
     int CompareCurrentWithRestoreValue() const;
     void SetModified();
     bool WasModified() const;

@@ -86,6 +86,7 @@ CDbEnum::CDbEnum(bool selection) : m_selection(selection)
 {
     m_current.Init();
     m_default.Init();
+    m_remembered.Init();
     CDbEnum::InitEnumLong(EDBID{}, DB_BIN_SEARCH, DB_ACCESS_UNDEFINED, DB_DEVICEDATA_NONE, 0, 0);
 }
 
@@ -98,6 +99,7 @@ CDbEnum::~CDbEnum()
 {
     m_current.Free();
     m_default.Free();
+    m_remembered.Free();
     OsFree(m_saved);
     OsDelete(m_profilecontainer);
 }
@@ -136,6 +138,20 @@ EDBSTS CDbEnum::DeleteCurrentItem(int item)
         SetCurrentLong(m_current.count > 0 ? m_current.items[0] : 0);
     GetDbNotify()->Set(DB_NOTIFY_CONSTRAINT, this);
     return DB_STS_SUCCESS;
+}
+
+void CDbEnum::Remember()
+{
+    CDbDatum::Remember();
+    if (m_selection)
+        m_remembered.Assign(m_current);
+}
+
+void CDbEnum::Restore()
+{
+    if (m_selection && m_remembered.count > 0 && m_current.Assign(m_remembered))
+        GetDbNotify()->Set(DB_NOTIFY_CONSTRAINT, this);
+    CDbDatum::Restore();
 }
 
 void CDbEnum::DeleteAllCurrentItems()

@@ -91,6 +91,24 @@ TEST_F(Session, ChangesSettings)
     EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
 }
 
+// Of some settings the scanner is told several values at once.
+TEST_F(Session, ChoosesAmongSeveralValues)
+{
+    module.SetScript("inquiry everything\nsheets 1\n");
+    Open();
+    EXPECT_EQ(Set("barcodeenable", "true"), "success");
+    EXPECT_EQ(Status("set", "<id>barcodetype</id><value>ean8</value><value>code128</value>"), "success");
+    EXPECT_EQ(Status("setmany", "<id>barcodetype</id><value>ean13</value><value>purple</value>"), "badvalue");
+    EXPECT_EQ(Status("set", "<id>imageformat</id><value>gray_8</value><value>rgb_24</value>"), "badvalue");
+    module.Tasks();
+    EXPECT_EQ(Status("scanbegin"), "success");
+    std::string told;
+    for (const std::string& task : module.Tasks(true))
+        told += task;
+    std::erase_if(told, isspace);
+    EXPECT_NE(told.find("<barcodetype>ean8</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"), std::string::npos) << told;
+}
+
 TEST_F(Session, KeepsSettingsForLater)
 {
     Open();
