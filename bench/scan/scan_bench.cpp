@@ -1,6 +1,8 @@
-// What the driver costs a scan: the same sheets are taken from the scanner's module through the driver and without it, and
-// the front end's copies of the images are made with a scan and without one.
+// What the driver costs a front end: the scanner's module does the same with the driver and without it, and the front end's
+// copies of the images are made with a scan and without one.
 //
+//     open: the driver may add 150 ms to what the module takes
+//     set: a setting of a scanner that has everything may take 250 microseconds
 //     image: the driver may add 1 ms to what the module takes
 //     copies: a scan shall reach 80 percent of the speed of copying alone
 
@@ -13,6 +15,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -87,6 +90,53 @@ void Copy(const std::string& from, const std::string& to)
     close(target);
 }
 
+// Gives the module alone what the driver sent it, until it asked for an image. There is nobody to call back.
+void Repeat(Entry module, const std::string& log)
+{
+    std::istringstream tasks(log);
+    for (std::string line; std::getline(tasks, line) && !line.starts_with("getoutput");)
+        if (!line.starts_with("registercallback"))
+            Send(module, line.substr(0, line.find(' ')), line.substr(line.find(' ') + 1));
+}
+
+// A session with the scanner that has everything, and the driver that knows every setting.
+void MeasureSession(const OsTestInstallation& installation, const std::string& script)
+{
+    constexpr int kSets = 2000;
+    const std::string full = installation.Opt("/zor_pilvo/lib/full.so");
+    std::filesystem::create_symlink(SUITE_BUILD_DIR "/full/driver.so", full);
+    OsTestInstallation::Write(script, "inquiry everything\n");
+
+    double driver;
+    double setting;
+    std::string opening;
+    {
+        const Library entry(full, "DriverEntry");
+        Clock::time_point begin = Clock::now();
+        Send(entry, "interfaceopen", "<callername>bench</callername>");
+        Send(entry, "sessionbegin");
+        driver = Milliseconds(begin);
+        opening = OsTestInstallation::Read(script + ".log");
+
+        begin = Clock::now();
+        for (int i = 0; i < kSets; ++i) {
+            const std::string reply = Send(entry, "set", "<id>contrast</id><value>" + std::to_string(i % 10) + "</value>");
+            if (Element(reply, "status") != "success")
+                fprintf(stderr, "%s\n", reply.c_str());
+        }
+        setting = 1000 * Milliseconds(begin) / kSets;
+        Send(entry, "interfaceclose");
+    }
+
+    const Library entry(installation.Opt("/zor_pilvo/lib/device.so"), "ScannerEntry");
+    const Clock::time_point begin = Clock::now();
+    Repeat(entry, opening);
+    const double module = Milliseconds(begin);
+    Send(entry, "interfaceclose");
+    printf("open    module %.0f ms, through the driver %.0f ms\n", module, driver);
+    printf("set     %.0f microseconds\n", setting);
+}
+
 // Milliseconds for each image. An empty name makes no copies.
 double TakeImages(Entry entry, const std::string& copy)
 {
@@ -130,8 +180,9 @@ int main()
     installation.AddModel();
     const std::string script = installation.Var("/script");
     const std::string copy = installation.Var("/copy");
-    OsTestInstallation::Write(script, "sheets " + std::to_string(kSheets) + "\n");
     setenv("ZOR_SIMSCRIPT", script.c_str(), 1);
+    MeasureSession(installation, script);
+    OsTestInstallation::Write(script, "sheets " + std::to_string(kSheets) + "\n");
 
     double driver;
     double copying;
@@ -152,14 +203,13 @@ int main()
     }
 
     // The module alone gets what the driver sent it for the same scan.
-    std::istringstream commands(OsTestInstallation::Read(script + ".log"));
+    const std::string commands = OsTestInstallation::Read(script + ".log");
     double module;
     {
         const Library entry(installation.Opt("/zor_pilvo/lib/device.so"), "ScannerEntry");
         Send(entry, "interfaceopen");
         Send(entry, "sessionbegin");
-        for (std::string line; std::getline(commands, line) && !line.starts_with("getoutput");)
-            Send(entry, line.substr(0, line.find(' ')), line.substr(line.find(' ') + 1));
+        Repeat(entry, commands);
         module = TakeImages(entry, "");
         Send(entry, "interfaceclose");
     }
