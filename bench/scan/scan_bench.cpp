@@ -137,8 +137,8 @@ void MeasureSession(const OsTestInstallation& installation, const std::string& s
     printf("set     %.0f microseconds\n", setting);
 }
 
-// Milliseconds for each image. An empty name makes no copies.
-double TakeImages(Entry entry, const std::string& copy)
+// Milliseconds for each image. An empty name makes no copies. Place gets the folder where the scanner's own ones lie.
+double TakeImages(Entry entry, const std::string& copy, std::string* place = nullptr)
 {
     const Clock::time_point begin = Clock::now();
     int images = 0;
@@ -150,6 +150,8 @@ double TakeImages(Entry entry, const std::string& copy)
         if (status != "success")
             continue;
         const std::string file = Element(reply, "imagefilename");
+        if (place)
+            *place = std::filesystem::path(file).parent_path().parent_path();
         if (!copy.empty())
             Copy(file, copy);
         Send(entry, "imageend", "<imagefilename><![CDATA[" + file + "]]></imagefilename>");
@@ -160,16 +162,23 @@ double TakeImages(Entry entry, const std::string& copy)
     return Milliseconds(begin) / images;
 }
 
-// From several files in turn, because the images of a scan aren't in the processor's cache either.
-double CopyAlone(const std::string& copy)
+// From several blocks in turn, because the images of a scan aren't in the processor's cache either. They lie where the
+// images did: memory that looks like files is read at a speed of its own.
+double CopyAlone(const std::string& copy, const std::string& place)
 {
-    constexpr int kOriginals = 8;
-    for (int i = 0; i < kOriginals; ++i)
-        Copy(copy, copy + std::to_string(i));
+    constexpr int kBlocks = 8;
+    std::vector<std::string> blocks;
+    for (int i = 0; i < kBlocks; ++i) {
+        blocks.push_back(place + "/bench" + std::to_string(getpid()) + "_" + std::to_string(i));
+        Copy(copy, blocks.back());
+    }
     const Clock::time_point begin = Clock::now();
     for (int i = 0; i < kImages; ++i)
-        Copy(copy + std::to_string(i % kOriginals), copy);
-    return Milliseconds(begin) / kImages;
+        Copy(blocks[i % kBlocks], copy);
+    const double milliseconds = Milliseconds(begin) / kImages;
+    for (const std::string& block : blocks)
+        unlink(block.c_str());
+    return milliseconds;
 }
 
 }  // namespace
@@ -186,13 +195,14 @@ int main()
 
     double driver;
     double copying;
+    std::string place;
     {
         const Library entry(installation.Opt("/zor_pilvo/lib/driver.so"), "DriverEntry");
         Send(entry, "interfaceopen", "<callername>bench</callername>");
         Send(entry, "sessionbegin");
         Send(entry, "set", "<id>imageresolutionx</id><value>300_dpi</value>");
         Send(entry, "scanbegin");
-        copying = TakeImages(entry, copy);
+        copying = TakeImages(entry, copy, &place);
         Send(entry, "scanend");
         OsTestInstallation::Write(script + ".log");
         Send(entry, "set", "<id>imageresolutionx</id><value>100_dpi</value>");
@@ -213,7 +223,7 @@ int main()
         module = TakeImages(entry, "");
         Send(entry, "interfaceclose");
     }
-    const double alone = CopyAlone(copy);
+    const double alone = CopyAlone(copy, place);
     printf("image   module %.2f ms, through the driver %.2f ms\n", module, driver);
     printf("copies  alone %.1f ms, with the scan %.1f ms: %.0f percent of the speed\n", alone, copying, 100 * alone / copying);
 }
