@@ -103,6 +103,7 @@ TEST_F(Application, LoadsTheDriverAgain)
 // Who couldn't open the scanner, or forgets to close it, just goes. Threads of the driver may run at that moment.
 TEST_F(Application, MayUnloadTheDriverWithoutClosingIt)
 {
+    const size_t threads = Threads();
     SetScript("answer interfaceopen busy\nsheets 2\n");
     for (int attempt = 0; attempt < 3; ++attempt)
         EXPECT_EQ(Driver().Status("<interfaceopen></interfaceopen>"), "busy");
@@ -117,6 +118,7 @@ TEST_F(Application, MayUnloadTheDriverWithoutClosingIt)
         Driver driver;
         EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "invalidstate");
         EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
+        EXPECT_EQ(Threads(), threads) << "the forgotten scan has ended, too";
     }
     EXPECT_FALSE(IsLoaded());
 }

@@ -143,16 +143,21 @@ TEST_F(Session, KeepsSettingsForLater)
 
 TEST_F(Session, EndsAScanThatWasForgotten)
 {
+    const auto heard = [this](const std::string& commands) {
+        std::string found;
+        for (const std::string& task : module.Tasks())
+            if (commands.find(" " + task + " ") != commands.npos)
+                found += " " + task;
+        return found + " ";
+    };
+    const std::string begin = " resourcebegin setupbegin setupend scanbegin ";
+    const std::string end = " scanend sessionend interfaceclose ";
     Open("sheets 2\n");
     ASSERT_EQ(Status("scanbegin"), "success");
     EXPECT_EQ(Element(Next(), "status"), "success");
-    module.Tasks();
+    EXPECT_EQ(heard(begin), begin);
     EXPECT_EQ(Status("interfaceclose"), "success");
-    std::string ends;
-    for (const std::string& task : module.Tasks())
-        if (task == "scanend" || task == "sessionend" || task == "interfaceclose")
-            ends += task + " ";
-    EXPECT_EQ(ends, "scanend sessionend interfaceclose ");
+    EXPECT_EQ(heard(end), end);
 }
 
 // The accessory is a scanner of its own, with a module and a model of its own.
