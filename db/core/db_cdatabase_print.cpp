@@ -73,6 +73,7 @@ struct PrintFormats {
     const char* delimiter;
     int dateformat, index, indexdigits, indexformat, timeformat;
     const char* const* messages;  // 1 to 6; each may be null
+    bool leadingonly = false;     // the index format is for leading zeros only
 
     // False with a message for a format that doesn't exist, or a letter that isn't one of these.
     bool Write(char letter, std::string& text) const
@@ -85,7 +86,7 @@ struct PrintFormats {
         switch (letter) {
         case ' ': text = " "; return true;
         case 'S':
-            text = PrintIndex(index, indexdigits, indexformat, false);
+            text = PrintIndex(index, indexdigits, indexformat, leadingonly);
             if (text.empty())
                 OsLogError("Invalid %s index format %d", what, indexformat);
             return !text.empty();
@@ -322,33 +323,26 @@ EDBSTS CDatabase::ConvertPrinterSequenceToSimulation(char letter, char* out)
             break;
         }
         case 'S':
-            simulated = PrintIndex(value(DB_ID_PRINTERINDEX), value(DB_ID_PRINTERINDEXDIGITS), value(DB_ID_PRINTERINDEXFORMAT), true);
-            if (simulated.empty()) {
-                OsLogError("Invalid printer index format %d", value(DB_ID_PRINTERINDEXFORMAT));
-                return DB_STS_BADVALUE;
-            }
-            break;
-        case 'T': {
-            const int format = IsIdSupported(DB_ID_PRINTERTIMEFORMAT) ? value(DB_ID_PRINTERTIMEFORMAT) : 0;
-            const char* const time = PrintTime(format);
-            if (!time) {
-                OsLogError("Invalid printer time format %d", format);
-                return DB_STS_BADVALUE;
-            }
-            simulated = time;
-            break;
-        }
+        case 'T':
         case 'Y': {
-            const char* const delimiter = PrintDelimiter(value(DB_ID_PRINTERDATEDELIMITER));
-            if (!delimiter) {
-                OsLogError("Invalid printer delimiter %d", value(DB_ID_PRINTERDATEDELIMITER));
+            const int delimiter = value(DB_ID_PRINTERDATEDELIMITER);
+            if (letter == 'Y' && !PrintDelimiter(delimiter)) {
+                OsLogError("Invalid printer delimiter %d", delimiter);
                 return DB_STS_BADVALUE;
             }
-            simulated = PrintDate(value(DB_ID_PRINTERDATEFORMAT), delimiter);
-            if (simulated.empty()) {
-                OsLogError("Invalid printer date format %d", value(DB_ID_PRINTERDATEFORMAT));
+            const PrintFormats formats{
+                .what = "printer",
+                .delimiter = PrintDelimiter(delimiter),
+                .dateformat = value(DB_ID_PRINTERDATEFORMAT),
+                .index = value(DB_ID_PRINTERINDEX),
+                .indexdigits = value(DB_ID_PRINTERINDEXDIGITS),
+                .indexformat = value(DB_ID_PRINTERINDEXFORMAT),
+                .timeformat = IsIdSupported(DB_ID_PRINTERTIMEFORMAT) ? value(DB_ID_PRINTERTIMEFORMAT) : 0,
+                .messages = nullptr,
+                .leadingonly = true,
+            };
+            if (!formats.Write(letter, simulated))
                 return DB_STS_BADVALUE;
-            }
             break;
         }
         default: OsLogError("Invalid template defined %c", letter); return DB_STS_BADVALUE;
@@ -388,67 +382,80 @@ bool CDatabase::StripIaFields(const char* group, int slots, char* out)
     return true;
 }
 
+namespace {
+
+bool HasLetter(const std::string& letters, char letter)
+{
+    return letters.find(letter) != std::string::npos;
+}
+
+std::string WithDocumentCounter(CDatabase* database, std::string letters)
+{
+    const int slots = static_cast<int>(letters.size());
+    if (database->IsPrintStringEmpty(letters.c_str(), slots) || database->IsPrintStringEF(letters.c_str(), slots))
+        return "E";
+    if (HasLetter(letters, 'E'))
+        return HasLetter(letters, 'F') ? WithoutLetters(letters, "F") : letters;
+    if (HasLetter(letters, 'F')) {
+        std::replace(letters.begin(), letters.end(), 'F', 'E');
+        return letters;
+    }
+    const size_t free = letters.find(kEmptySlot);
+    if (free == std::string::npos)
+        return "E";
+    letters[free] = 'E';
+    return letters;
+}
+
+std::string WithBothCounters(CDatabase* database, const std::string& letters)
+{
+    constexpr char kBoth[] = "E F";
+    const int slots = static_cast<int>(letters.size());
+    if (database->IsPrintStringEmpty(letters.c_str(), slots) || database->IsPrintStringE(letters.c_str(), slots))
+        return kBoth;
+    const bool document = HasLetter(letters, 'E');
+    const bool sheet = HasLetter(letters, 'F');
+    if (document && sheet)
+        return letters;
+    // Each counter becomes both, without one the first free slot; what no longer fits is dropped.
+    const char letter = document ? 'E' : sheet ? 'F' : kEmptySlot;
+    const size_t free = std::count(letters.begin(), letters.end(), kEmptySlot);
+    const size_t needed = letter == kEmptySlot ? 3 : 2 * std::count(letters.begin(), letters.end(), letter);
+    if (free < needed)
+        return kBoth;
+    std::string expanded;
+    bool done = false;
+    for (const char c : letters) {
+        const bool here = c == letter && !(letter == kEmptySlot && done);
+        expanded += here ? kBoth : std::string(1, c);
+        done = done || here;
+    }
+    return expanded.substr(0, slots);
+}
+
+}  // namespace
+
 EDBSTS CDatabase::UpdatePrintString(CDbDatum* sequence, int indexingformat)
 {
     IndexingGroup group(this, sequence);
     std::string letters = group.Get();
     const int slots = static_cast<int>(group.size);
-    const auto has = [&](char letter) { return letters.find(letter) != std::string::npos; };
     const auto store = [&](const std::string& changed) {
         group.Set(changed);
         SetCurrentStringFromId(DB_ID_PRINTERWRITESEQUENCESTRING, group.sequence.c_str());
     };
-    // Each counter letter becomes both counters with a blank between them; what no longer fits is dropped.
-    const auto expand = [&](char letter, bool firstonly) {
-        std::string expanded;
-        bool done = false;
-        for (const char c : letters) {
-            const bool here = c == letter && !(firstonly && done);
-            expanded += here ? "E F" : std::string(1, c);
-            done = done || here;
-        }
-        return expanded.substr(0, slots);
-    };
-
-    const bool counts = IsCounting(indexingformat);
-    if (!counts && !IsWithoutCounters(indexingformat))
-        return DB_STS_SUCCESS;
-    if (!counts) {
-        if (!IsPrintStringEmpty(letters.c_str(), slots) && (has('E') || has('F'))) {
+    if (IsWithoutCounters(indexingformat)) {
+        if (HasLetter(letters, 'E') || HasLetter(letters, 'F')) {
             const bool plain = IsPrintStringE(letters.c_str(), slots) || IsPrintStringEF(letters.c_str(), slots);
             store(plain ? "" : WithoutLetters(letters, "EF"));
         }
-        return DB_STS_SUCCESS;
+    } else if (IsCounting(indexingformat)) {
+        const bool stripped = StripIaFields(letters.c_str(), slots, letters.data());
+        const std::string changed = indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ? WithBothCounters(this, letters)
+                                                                                             : WithDocumentCounter(this, letters);
+        if (stripped || changed != letters)
+            store(changed);
     }
-
-    const bool stripped = StripIaFields(letters.c_str(), slots, letters.data());
-    const bool empty = IsPrintStringEmpty(letters.c_str(), slots);
-    const size_t free = std::count(letters.begin(), letters.end(), kEmptySlot);
-    std::string changed = letters;
-    if (indexingformat != DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE) {  // the document counter alone
-        if (empty || IsPrintStringEF(letters.c_str(), slots)) {
-            changed = "E";
-        } else if (has('E')) {
-            if (has('F'))
-                changed = WithoutLetters(letters, "F");
-        } else if (has('F')) {
-            std::replace(changed.begin(), changed.end(), 'F', 'E');
-        } else if (free > 0) {
-            changed[letters.find(kEmptySlot)] = 'E';
-        } else {
-            changed = "E";
-        }
-    } else {  // document and sheet counter
-        if (empty || IsPrintStringE(letters.c_str(), slots)) {
-            changed = "E F";
-        } else if (!(has('E') && has('F'))) {
-            const char letter = has('E') ? 'E' : has('F') ? 'F' : kEmptySlot;
-            const size_t needed = letter == kEmptySlot ? 3 : 2 * std::count(letters.begin(), letters.end(), letter);
-            changed = free >= needed ? expand(letter, letter == kEmptySlot) : "E F";
-        }
-    }
-    if (stripped || changed != letters)
-        store(changed);
     return DB_STS_SUCCESS;
 }
 
