@@ -273,7 +273,21 @@ bool CDbConfigImpl::ProcessReportInquiry(const char* model, CDev* dev)
     if (!SetSheetLimit("sheetheight") || !SetSheetLimit("sheetwidth"))
         return false;
 
-    // Facts that follow from the others.
+    AddDerivedFacts();
+    Add("processreportinquirydone");
+    Dump();
+    OsLogDebug("cfg>>> process report inquiry done");
+
+    for (std::string& inquiry : m_inquiries)
+        inquiry.clear();
+    m_dbconfig.clear();
+    m_hasdbconfig = false;
+    OsDelete(m_reader);
+    return true;
+}
+
+void CDbConfigImpl::AddDerivedFacts()
+{
     for (const char* printer = ValueFrom("printer_enum_", false, "printer_enum_"); printer;
          printer = ValueFrom(std::string("printer_enum_") + printer, true, "printer_enum_")) {
         if (strcmp(printer, "none") != 0) {
@@ -289,16 +303,6 @@ bool CDbConfigImpl::ProcessReportInquiry(const char* model, CDev* dev)
     }
     for (const char* counter : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime", "diagruntimeout", "diagendtime"})
         SetNumber(counter, 0);
-    Add("processreportinquirydone");
-    Dump();
-    OsLogDebug("cfg>>> process report inquiry done");
-
-    for (std::string& inquiry : m_inquiries)
-        inquiry.clear();
-    m_dbconfig.clear();
-    m_hasdbconfig = false;
-    OsDelete(m_reader);
-    return true;
 }
 
 bool CDbConfigImpl::ProcessReportInquiryXml(const char* prefix, const char* xml, EDBID_FIRMWARE firmware)

@@ -88,6 +88,7 @@ private:
     bool Merge(Inquiry which, CDev* dev);
     bool MergeSorter();
     bool SetSheetLimit(const char* id);
+    void AddDerivedFacts();  // that follow from what was reported
     EDBCONFIGTARGET FirmwareTarget() const;
     EDBCONFIGTARGET TargetOf(const char* const* ids, size_t count) const;
     std::string WithPrefix(const char* id) const;

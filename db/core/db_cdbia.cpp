@@ -102,6 +102,7 @@ private:
     EDBSTS Refuse(const char* key) const;
     EDBSTS ValidateAddress(const char* text);
     EDBSTS ValidateField(CDbDatum* datum, const char* text);
+    EDBSTS ValidatePrinted(CDbDatum* field, const std::string& value);
     void FixIndexingFormat(CDbDatum* datum);
     void TakeScannerAddress(CDbDatum* datum);
     void CheckForInvalidIa(CDbDatum* sequence, CDbDatum* modified);
@@ -526,8 +527,13 @@ EDBSTS CDbIaImpl::ValidateField(CDbDatum* datum, const char* text)
         OsLogError("Can only have one instance of a level in the Image Address");
         return Refuse("E_ONLYONE123");
     }
+    return ValidatePrinted(datum, value);
+}
 
-    // The printed address must still fit its strings.
+// With that field the printed address must still fit its strings.
+EDBSTS CDbIaImpl::ValidatePrinted(CDbDatum* field, const std::string& value)
+{
+    const char fieldletter = static_cast<char>('A' + field->GetId() - DB_ID_IMAGEADDRESS_A);
     CDbDatum* const sequence = m_database->FindDirect(DB_BIN_MACHINE, DB_ID_PRINTERWRITESEQUENCESTRING);
     if (!sequence || sequence->GetAccess() == DB_ACCESS_UNDEFINED)
         return DB_STS_SUCCESS;
@@ -537,7 +543,7 @@ EDBSTS CDbIaImpl::ValidateField(CDbDatum* datum, const char* text)
     std::string line;
     for (size_t i = 0; slots > 0 && letters[i]; ++i) {
         char simulated[512] = "";
-        if (letters[i] == 'A' + own)
+        if (letters[i] == fieldletter)
             line += value;
         else if (m_database->ConvertPrinterSequenceToSimulation(letters[i], simulated) == DB_STS_SUCCESS)
             line += simulated;
