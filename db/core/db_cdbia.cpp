@@ -98,12 +98,21 @@ private:
     bool HasLevel(char level) const;  // whether a field counts at that level
     bool LacksLevel(int level) const { return (level == 2 && !HasLevel('2')) || (level == 3 && !HasLevel('3')); }
     const IaTemplate* GetDbImageAddressTemplate() const;
+    static int ModifiedId() { return CDbDatum::GetModified() ? CDbDatum::GetModified()->GetId() : 0; }
+    // The template that was just chosen, else null.
+    const IaTemplate* ChosenTemplate() const
+    {
+        return ModifiedId() == DB_ID_IMAGEADDRESSTEMPLATES ? GetDbImageAddressTemplate() : nullptr;
+    }
 
     EDBSTS Refuse(const char* key) const;
     EDBSTS ValidateAddress(const char* text);
     EDBSTS ValidateField(CDbDatum* datum, const char* text);
     EDBSTS ValidatePrinted(CDbDatum* field, const std::string& value);
     void FixIndexingFormat(CDbDatum* datum);
+    void FollowInAddress(CDbDatum* datum);
+    void FollowInLevel(CDbDatum* datum);
+    void FollowInBatch(CDbDatum* datum);
     void TakeScannerAddress(CDbDatum* datum);
     void CheckForInvalidIa(CDbDatum* sequence, CDbDatum* modified);
 
@@ -256,46 +265,95 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
 {
     if (datum->WasModified())
         return DB_STS_SUCCESS;
-    CDbDatum* const modified = CDbDatum::GetModified();
-    const int m = modified ? modified->GetId() : 0;
     const int id = datum->GetId();
+    const int changed = ModifiedId();
     if (id == DB_ID_PATCHCODEDETECTIONENABLED)
         datum->SetCurrentLong(IsIndexingByAddress() ? kDbTrue : kDbFalse);
     if (NeedImageAddress(datum))
         FixAccess(datum);
 
-    const int value = datum->GetDataType() == DB_DATATYPE_LONG ? datum->GetCurrentLong() : 0;
-    const bool counter = m == DB_ID_PAGECOUNT || m == DB_ID_XFERCOUNT;
-    const IaTemplate* const chosen = m == DB_ID_IMAGEADDRESSTEMPLATES ? GetDbImageAddressTemplate() : nullptr;
-    const auto templatehas = [&](char level) {
-        return std::any_of(std::begin(chosen->field), std::end(chosen->field), [=](const char* field) { return field[0] == level; });
-    };
-
-    if (IsIaField(id)) {
-        if (chosen && !IsSuspended())
-            datum->SetCurrentString(chosen->field[id - DB_ID_IMAGEADDRESS_A]);
-        return DB_STS_SUCCESS;
-    }
-    if (IsLevelToFollow(id)) {
-        if (IsSuspended())
-            return DB_STS_SUCCESS;
-        if (chosen)
-            datum->SetCurrentLong(1);
-        if (IsIaField(m) && LacksLevel(value)) {
-            m_database->SetLastImageAddressError("E_LEVELTOFOLLOWRESET");
-            datum->SetCurrentLong(1);
+    bool recheck = false;
+    if (IsBetween(id, DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESS_D)) {
+        FollowInAddress(datum);
+    } else if (IsLevelToFollow(id)) {
+        FollowInLevel(datum);
+    } else if (IsBetween(id, DB_ID_BATCHCOUNT, DB_ID_BATCHSTARTFUNCTION)) {
+        FollowInBatch(datum);
+    } else if (id == DB_ID_PATCHCODEDETECTIONENABLED || IsPatch(id)) {
+        recheck = changed == DB_ID_PATCHCODEDETECTIONENABLED;
+    } else {
+        switch (id) {
+        case DB_ID_INDEXINGSHEET:
+            if (changed == DB_ID_INDEXINGDOCUMENT && Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE &&
+                datum->GetCurrentLong() != 0)
+                datum->SetCurrentLong(0);
+            [[fallthrough]];
+        case DB_ID_INDEXINGDOCUMENT:
+        case DB_ID_INDEXINGPRINTONPATCH: recheck = changed == DB_ID_INDEXINGFORMAT; break;
+        case DB_ID_PRINTERIMAGEADDRESSFORMAT:
+        case DB_ID_PRINTERIMAGEADDRESSLEVEL: recheck = changed == DB_ID_PRINTERENABLED; break;
+        case DB_ID_PRINTERWRITESEQUENCESTRING:
+            if (!IsProfileApplied() && (changed == DB_ID_IMAGEADDRESSTEMPLATES || changed == DB_ID_INDEXINGFORMAT))
+                CheckForInvalidIa(datum, CDbDatum::GetModified());
+            break;
+        default: OsLogSerious("Unrecognized edbid...%d", id); return DB_STS_FAIL;
         }
-        return DB_STS_SUCCESS;
     }
-    if (id == DB_ID_PATCHCODEDETECTIONENABLED || IsPatch(id)) {
-        if (m == DB_ID_PATCHCODEDETECTIONENABLED)
-            FixAccess(datum);
-        return DB_STS_SUCCESS;
+    if (recheck)
+        FixAccess(datum);
+    return DB_STS_SUCCESS;
+}
+void CDbIaImpl::FollowInAddress(CDbDatum* datum)
+{
+    CDbDatum* const modified = CDbDatum::GetModified();
+    const int changed = ModifiedId();
+    if (datum->GetId() == DB_ID_IMAGEADDRESSTEMPLATES_PREV && !IsProfileApplied() && changed == DB_ID_IMAGEADDRESSTEMPLATES)
+        datum->SetCurrentLong(Value(DB_ID_IMAGEADDRESSTEMPLATES));
+    if (IsSuspended())
+        return;
+    const IaTemplate* const chosen = ChosenTemplate();
+    switch (datum->GetId()) {
+    case DB_ID_IMAGEADDRESS:
+        if (changed == DB_ID_IMAGEADDRESSSCANNER)
+            TakeScannerAddress(datum);
+        else if (chosen && chosen->starting)
+            datum->SetCurrentString(chosen->starting);
+        else if (IsIaField(changed))
+            datum->SetCurrentString("");
+        break;
+    case DB_ID_IMAGEADDRESSTEMPLATES:
+        if ((IsIaField(changed) && strcmp(modified->GetPreviousString(), modified->GetCurrentStringNoCallback()) != 0) ||
+            (IsLevelToFollow(changed) && modified->GetPreviousLong() != modified->GetCurrentLongNoCallback()))
+            datum->SetCurrentLong(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM);
+        break;
+    default:
+        if (chosen && IsIaField(datum->GetId()))
+            datum->SetCurrentString(chosen->field[datum->GetId() - DB_ID_IMAGEADDRESS_A]);
+        break;
     }
+}
 
-    switch (id) {
+void CDbIaImpl::FollowInLevel(CDbDatum* datum)
+{
+    if (IsSuspended())
+        return;
+    if (ChosenTemplate())
+        datum->SetCurrentLong(1);
+    if (IsIaField(ModifiedId()) && LacksLevel(datum->GetCurrentLong())) {
+        m_database->SetLastImageAddressError("E_LEVELTOFOLLOWRESET");
+        datum->SetCurrentLong(1);
+    }
+}
+
+void CDbIaImpl::FollowInBatch(CDbDatum* datum)
+{
+    CDbDatum* const modified = CDbDatum::GetModified();
+    const int changed = ModifiedId();
+    const bool counter = changed == DB_ID_PAGECOUNT || changed == DB_ID_XFERCOUNT;
+    const int value = datum->GetCurrentLong();
+    switch (datum->GetId()) {
     case DB_ID_BATCHCOUNT:
-        if (m == DB_ID_BATCHCOUNTENABLED && modified->GetCurrentLong() == kDbTrue && value == 0)
+        if (changed == DB_ID_BATCHCOUNTENABLED && modified->GetCurrentLong() == kDbTrue && value == 0)
             datum->SetCurrentLong(1);
         if (counter)
             FixAccess(datum);
@@ -304,62 +362,23 @@ EDBSTS CDbIaImpl::FixCurrent(CDbDatum* datum)
         if (counter && modified->GetCurrentLong() > 0)
             datum->SetCurrentLong(kDbFalse);
         break;
-    case DB_ID_BATCHENDFUNCTION:
-    case DB_ID_IMAGEADDRESSSCANNER: break;
-    case DB_ID_BATCHLEVEL:
-        if (IsSuspended())
-            break;
-        if ((IsIaField(m) && LacksLevel(value)) ||
-            (chosen && ((value == 2 && !templatehas('2')) || (value == 3 && !templatehas('3')))))
-            datum->SetCurrentLong(1);
+    case DB_ID_BATCHLEVEL: {
+        // The fields take a template's shape only later in this pass.
+        const IaTemplate* const chosen = ChosenTemplate();
+        const auto lacks = [&](int level, char shape) {
+            return value == level && std::none_of(std::begin(chosen->field), std::end(chosen->field),
+                                                  [=](const char* field) { return field[0] == shape; });
+        };
+        if (!IsSuspended() && ((IsIaField(changed) && LacksLevel(value)) || (chosen && (lacks(2, '2') || lacks(3, '3')))))
+            datum->SetCurrentLong(DB_ID_BATCHLEVEL_ENUM_LEVEL1);
         break;
+    }
     case DB_ID_BATCHSTARTFUNCTION:
-        if (!IsSuspended() && IsIaField(m) && LacksLevel(value - 1))
+        if (!IsSuspended() && IsIaField(changed) && LacksLevel(value - 1))
             datum->SetCurrentLong(DB_ID_BATCHSTARTFUNCTION_ENUM_LEVEL1);
         break;
-    case DB_ID_IMAGEADDRESS:
-        if (IsSuspended())
-            break;
-        if (m == DB_ID_IMAGEADDRESSSCANNER)
-            TakeScannerAddress(datum);
-        else if (chosen && chosen->starting)
-            datum->SetCurrentString(chosen->starting);
-        else if (IsIaField(m))
-            datum->SetCurrentString("");
-        break;
-    case DB_ID_IMAGEADDRESSTEMPLATES:
-        if (!IsSuspended() &&
-            ((IsIaField(m) && strcmp(modified->GetPreviousString(), modified->GetCurrentStringNoCallback()) != 0) ||
-             (IsLevelToFollow(m) && modified->GetPreviousLong() != modified->GetCurrentLongNoCallback())))
-            datum->SetCurrentLong(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM);
-        break;
-    case DB_ID_IMAGEADDRESSTEMPLATES_PREV:
-        if (!IsProfileApplied() && m == DB_ID_IMAGEADDRESSTEMPLATES)
-            datum->SetCurrentLong(Value(DB_ID_IMAGEADDRESSTEMPLATES));
-        break;
-    case DB_ID_INDEXINGDOCUMENT:
-    case DB_ID_INDEXINGPRINTONPATCH:
-        if (m == DB_ID_INDEXINGFORMAT)
-            FixAccess(datum);
-        break;
-    case DB_ID_INDEXINGSHEET:
-        if (m == DB_ID_INDEXINGDOCUMENT && Value(DB_ID_INDEXINGFORMAT) == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE && value != 0)
-            datum->SetCurrentLong(0);
-        if (m == DB_ID_INDEXINGFORMAT)
-            FixAccess(datum);
-        break;
-    case DB_ID_PRINTERIMAGEADDRESSFORMAT:
-    case DB_ID_PRINTERIMAGEADDRESSLEVEL:
-        if (m == DB_ID_PRINTERENABLED)
-            FixAccess(datum);
-        break;
-    case DB_ID_PRINTERWRITESEQUENCESTRING:
-        if (!IsProfileApplied() && (m == DB_ID_IMAGEADDRESSTEMPLATES || m == DB_ID_INDEXINGFORMAT))
-            CheckForInvalidIa(datum, modified);
-        break;
-    default: OsLogSerious("Unrecognized edbid...%d", id); return DB_STS_FAIL;
+    default: break;
     }
-    return DB_STS_SUCCESS;
 }
 
 // The scanner pads its counting fields; the starting address doesn't.
