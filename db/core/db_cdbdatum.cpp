@@ -8,6 +8,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdblookup.h"
 #include "db/core/db_cdbnotify.h"
+#include "db/core/db_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -731,7 +732,7 @@ bool CDbDatum::IsWanted(EDBDEVICEDATA mask) const
     return both(kForImageProcessing) || both(kForScanner);
 }
 
-// Texts that users choose may hold markup: they go as CDATA, in which "]]>" would end the section.
+// Texts that users choose may hold markup: they go as CDATA.
 void CDbDatum::AddToDocument(const char* name, const char* value, bool cdata)
 {
     COsXmlTask* const task = ms_pdatumcommon->makexml ? ms_pdatumcommon->makexml->task : nullptr;
@@ -742,10 +743,7 @@ void CDbDatum::AddToDocument(const char* name, const char* value, bool cdata)
         task->AddArgument(name, value, false, true);
         return;
     }
-    std::string text = value;
-    for (size_t at = text.find("]]>"); at != std::string::npos; at = text.find("]]>", at))
-        text.replace(at, 3, "]] >");
-    task->AddArgument(name, ("<![CDATA[" + text + "]]>").c_str(), false, true);
+    task->AddArgument(name, ("<![CDATA[" + DbForCdata(value) + "]]>").c_str(), false, true);
 }
 
 void CDbDatum::MakeXml(long value, EDBDEVICEDATA mask, const char* name)

@@ -92,8 +92,6 @@ EOSSTS CDbLabelImpl::Load(const char* language)
         return OS_STS_FAIL;
     }
     std::string_view form(static_cast<const char*>(resource.GetPointer()), resource.GetSize());
-    if (form.starts_with("\xEF\xBB\xBF"))
-        form.remove_prefix(3);
     form.remove_prefix(std::min(form.find('<'), form.size()));
 
     const size_t begin = form.find("<a>bytes=");

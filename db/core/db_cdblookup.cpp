@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_dump.h"
+#include "db/core/db_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -162,9 +163,7 @@ EOSSTS CDbLookupImpl::ReadText(const char* file, const void* text, size_t length
     }
     std::memcpy(m_text, text, length);
 
-    m_parsed = m_text;
-    if (static_cast<unsigned char>(*m_parsed) == 0xEF && length >= 3)
-        m_parsed += 3;
+    m_parsed = m_text + length - DbWithoutMark({m_text, length}).size();
     m_parsed += std::strspn(m_parsed, " \t\r\n");
     m_length = m_text + length - m_parsed;
     return OS_STS_SUCCESS;

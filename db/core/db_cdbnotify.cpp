@@ -11,7 +11,7 @@
 // The marks: each place holds the setting for which it was recorded.
 class CDbNotifyImpl {
 public:
-    static constexpr int kIds = 320;
+    static constexpr int kIds = kDbLastId;
 
     struct Marks {
         CDbDatum* value[kDbWindows][kDbBins][kIds];

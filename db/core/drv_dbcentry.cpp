@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "db/core/db_text.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
 #include "os/core/os_cosstring.h"
@@ -64,9 +65,7 @@ public:
         } else if (g_posmem->GetSettings(static_cast<const void*>(m_view), &settings, false) != OS_STS_SUCCESS) {
             OsLogSerious("OsMemGetSettings failed...");
         } else {
-            m_text = {static_cast<const char*>(m_view), settings.size};
-            if (m_text.size() > 2 && m_text.starts_with("\xEF\xBB\xBF"))
-                m_text.remove_prefix(3);
+            m_text = DbWithoutMark({static_cast<const char*>(m_view), settings.size});
         }
     }
     ~DezFile() { OS_HERE.Free(m_view); }

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "db/core/db_text.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
@@ -253,7 +254,6 @@ void CDbProfileItem::Dump()
 
 void CDbProfileItem::DumpProfile(const char* label, const char* text, unsigned size)
 {
-    constexpr unsigned char kByteOrderMark = 0xEF;
-    const unsigned mark = static_cast<unsigned char>(text[0]) == kByteOrderMark && size >= 3 ? 3 : 0;
-    OsLogDebug("%s Profile>>> %.*s", label, static_cast<int>(size - mark), text + mark);
+    const std::string_view document = DbWithoutMark({text, size});
+    OsLogDebug("%s Profile>>> %.*s", label, static_cast<int>(document.size()), document.data());
 }

@@ -13,6 +13,7 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/core/db_cfg.h"
+#include "db/core/db_text.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
@@ -168,9 +169,8 @@ EOSSTS CDbProfileItem::LoadDatabaseResource(bool headeronly)
             OsLogSerious("DATABASE resource not found...");
             return OS_STS_FAIL;
         }
-        const char* const text = static_cast<const char*>(resource.GetPointer());
-        const int mark = resource.GetSize() >= 3 && text[0] == '\xEF' ? 3 : 0;
-        xml.DocumentLoad(text + mark, static_cast<int>(resource.GetSize()) - mark);
+        const std::string_view text = DbWithoutMark({static_cast<const char*>(resource.GetPointer()), resource.GetSize()});
+        xml.DocumentLoad(text.data(), static_cast<int>(text.size()));
     }
     if (headeronly) {
         for (DbXmlChildren child(xml); child.Next();)

@@ -8,12 +8,12 @@
 #include <iterator>
 
 #include "db/core/db_cdbenum.h"
+#include "db/core/db_text.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
 
 constexpr size_t kProfileSmallest = 15;  // no document is as short as that
-constexpr unsigned char kProfileByteOrderMark = 0xEF;
 
 }  // namespace
 
@@ -75,8 +75,8 @@ bool DbProfileText::IsDocument() const
 
 EOSSTS DbProfileText::Parse(COsXml& xml) const
 {
-    const size_t mark = static_cast<unsigned char>(text[0]) == kProfileByteOrderMark ? 3 : 0;
-    if (xml.DocumentLoad(text.get() + mark, static_cast<int>(size - mark)) != OS_STS_SUCCESS) {
+    const std::string_view document = DbWithoutMark({text.get(), size});
+    if (xml.DocumentLoad(document.data(), static_cast<int>(document.size())) != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...");
         return OS_STS_FAIL;
     }
@@ -129,11 +129,7 @@ CDbDatum* DbProfilePlace::Find(EDBID id) const
 
 void DbAddCdata(COsXmlTask& task, const char* name, const char* text)
 {
-    // The text must not end its own section.
-    std::string safe = text;
-    for (size_t at = safe.find("]]>"); at != std::string::npos; at = safe.find("]]>", at))
-        safe.replace(at, 3, "]] >");
-    task.AddArgumentSafe(name, safe.c_str());
+    task.AddArgumentSafe(name, DbForCdata(text).c_str());
 }
 
 void DbAddPlain(COsXmlTask& task, const char* name, const char* text)

@@ -190,7 +190,7 @@ EDBSTS CCAMERAENABLE::FixCurrent()
         break;
     case DB_ID_AUTOCOLORCONTENT:
         // The scanner chooses between the images: only the colour one is asked for.
-        if (value != 1 && (modified->GetBin() == bin || modified->GetBin() == GetBinSameSide(bin)) &&
+        if (value != DB_ID_AUTOCOLORCONTENT_ENUM_NONE && (modified->GetBin() == bin || modified->GetBin() == GetBinSameSide(bin)) &&
             (front ? bitonalfront && colorfront : bitonalrear && colorrear))
             for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
                 EnableCamera(window, front ? DB_BIN_BITONAL_FRONT : DB_BIN_BITONAL_REAR, false);
