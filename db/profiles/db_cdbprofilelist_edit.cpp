@@ -269,11 +269,10 @@ EOSSTS CDbProfileListImpl::Save(const char* group, char* filename, unsigned file
     return status;
 }
 
-EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
+// Whether the current profile can be renamed; no name means its own one.
+EOSSTS CDbProfileListImpl::CheckRename(const char* name, const char* graphicfilename)
 {
-    CDbProfileItem* const current = Current();
-    if (!current)
-        return OS_STS_FAIL;
+    const CDbProfileItem* const current = Current();
     const bool hasname = name && name[0];
     const bool hasgraphic = graphicfilename && graphicfilename[0];
     if (IsProfileModified()) {
@@ -317,7 +316,17 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
             return OS_STS_BUSY;
         }
     }
+    return OS_STS_SUCCESS;
+}
 
+EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
+{
+    CDbProfileItem* const current = Current();
+    if (!current)
+        return OS_STS_FAIL;
+    if (const EOSSTS refused = CheckRename(name, graphicfilename))
+        return refused;
+    const std::string newname = name && name[0] ? name : current->GetLocaleText(nullptr);
     if (current->IsProfileUser()) {
         const unsigned original = Find([&](const CDbProfileItem& item) {
             return current->IsProfileInstalled() && !item.IsProfileUser() && strcmp(item.GetId(), current->GetId()) == 0;
@@ -333,7 +342,7 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
     }
 
     const bool changed = !IsShownAs(*current, newname.c_str());
-    if (!hasgraphic && !changed)
+    if (!(graphicfilename && graphicfilename[0]) && !changed)
         return OS_STS_SUCCESS;
     const EOSSTS status = Create(newname.c_str(), graphicfilename, current, changed, false, changed);
     if (status != OS_STS_SUCCESS) {

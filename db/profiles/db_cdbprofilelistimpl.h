@@ -85,6 +85,7 @@ private:
     EOSSTS ConvertFormerFamily();
 
     EOSSTS CheckNewName(const char* name) const;
+    EOSSTS CheckRename(const char* name, const char* graphicfilename);
     bool IsOnlySharedModified() const;
     EOSSTS CreateFile(const char* name, const char* graphicfilename, const char* type, CDbProfileItem* original,
                       bool isgiven, bool withoutnames, bool keepname);
