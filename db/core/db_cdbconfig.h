@@ -1,6 +1,7 @@
 #pragma once
 // What the connected model can do: the store that the DBCONFIG resource and the scanner's report inquiry fill. A key is an
-// id with the suffix of its target ("", "_adf", "_flatbed"); lists and ranges are keys with endings of their own.
+// id with the suffix of its target ("", "_adf", "_flatbed"); lists and ranges are keys with endings of their own. Unlike the
+// rest of the database it may be used from every thread.
 
 #include "db/core/db_types.h"
 

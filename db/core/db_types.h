@@ -23,10 +23,10 @@ inline constexpr EDBSTS DB_STS_BADCONTAINER = 6;
 inline constexpr EDBSTS DB_STS_BADARG = 13;
 inline constexpr EDBSTS DB_STS_NOTMODIFIABLE = 14;
 
-inline constexpr int kDbWindows = 11;   // window 0 holds every setting, 1 to 10 copies of the window-level ones
-inline constexpr int kDbIds = 321;      // capabilities 1 to 319 between two sentinels
-inline constexpr int kDbBins = 6;
-inline constexpr int kDbLastId = 320;
+inline constexpr int kDbWindows = 11;  // window 0 holds every setting, 1 to 10 copies of the window-level ones
+inline constexpr int kDbLastId = DB_ID_LAST;
+inline constexpr int kDbIds = kDbLastId + 1;  // the capabilities between two sentinels
+inline constexpr int kDbBins = DB_BIN_LAST;
 
 inline constexpr const char* kDbBinNames[] = {"DB_BIN_SEARCH",       "DB_BIN_MACHINE",     "DB_BIN_BITONAL_FRONT",
                                               "DB_BIN_BITONAL_REAR", "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
