@@ -205,6 +205,13 @@ int DbSupportedValue(int window, int id, int bin, int otherwise)
     return datum ? datum->GetCurrentLong() : otherwise;
 }
 
+bool DbHasImage(int bin)
+{
+    CDatabase* const database = CDbDatum::ms_pdatumcommon->database;
+    return database->ConfigEnumExists("imageformat", DbIsBitonalBin(bin) ? "bw" : "rgb_24", DB_CONFIGTARGET_MODEL) &&
+           (DbIsFrontBin(bin) || database->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
+}
+
 CDbDatum* CDbDatum::DbDatumFindFirst()
 {
     return Walk(1, DB_BIN_MACHINE, false);
@@ -698,26 +705,7 @@ bool CDbDatum::WasModifiedWindow() const
 
 EDBSTS CDbDatum::FixDefault()
 {
-    CDatabase* const database = ms_pdatumcommon->database;
-    bool supported = true;
-    switch (m_bin) {
-    case DB_BIN_BITONAL_FRONT:
-        supported = database->ConfigEnumExists("imageformat", "bw", DB_CONFIGTARGET_MODEL);
-        break;
-    case DB_BIN_BITONAL_REAR:
-        supported = database->ConfigEnumExists("imageformat", "bw", DB_CONFIGTARGET_MODEL) &&
-                    database->ConfigExists("duplex", DB_CONFIGTARGET_MODEL);
-        break;
-    case DB_BIN_COLOR_FRONT:
-        supported = database->ConfigEnumExists("imageformat", "rgb_24", DB_CONFIGTARGET_MODEL);
-        break;
-    case DB_BIN_COLOR_REAR:
-        supported = database->ConfigEnumExists("imageformat", "rgb_24", DB_CONFIGTARGET_MODEL) &&
-                    database->ConfigExists("duplex", DB_CONFIGTARGET_MODEL);
-        break;
-    default: break;
-    }
-    if (!supported) {
+    if (DbIsImageBin(m_bin) && !DbHasImage(m_bin)) {
         m_access = DB_ACCESS_UNDEFINED;
         Notify(kAllMarks, this, false);
     }

@@ -182,3 +182,6 @@ private:
 CDbDatum* DbFindSupported(int window, int id, int bin);
 // Its current value, else the given one.
 int DbSupportedValue(int window, int id, int bin, int otherwise = 0);
+
+// Whether the model makes that image of a sheet.
+bool DbHasImage(int bin);

@@ -85,13 +85,8 @@ void CCAMERAENABLE::Reset()
 
 EDBSTS CCAMERAENABLE::FixDefault()
 {
-    const auto lists = [](const char* format) { return DbItems()->ConfigEnumExists("imageformat", format, DB_CONFIGTARGET_MODEL); };
-    const bool bitonal = lists("bw");
-    const bool color = lists("rgb_24");  // gray alone gives no colour camera
-    const bool isbitonal = DbIsBitonalBin(GetBin());
-    const bool own = isbitonal ? bitonal : color;
-    const bool others = isbitonal ? color : bitonal;
-    const bool missing = !own || (!DbIsFrontBin(GetBin()) && !DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL));
+    const bool missing = !DbHasImage(GetBin());
+    const bool others = DbHasImage(DbIsBitonalBin(GetBin()) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
     if (missing)
         SetAccess(DB_ACCESS_UNDEFINED);
     if (missing || !others) {

@@ -29,13 +29,10 @@ int WindowsOfModel()
 
 EDBSTS CWINDOWBIN::FixDefault()
 {
-    const bool bitonal = DbItems()->ConfigEnumExists("imageformat", "bw", DB_CONFIGTARGET_MODEL);
-    const bool color = DbItems()->ConfigEnumExists("imageformat", "rgb_24", DB_CONFIGTARGET_MODEL);
-    const bool duplex = DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL);
-    const bool has[kCameras] = {bitonal, bitonal && duplex, color, color && duplex};
-    for (int tag = 0, end = WindowsOfModel() * kCameras; tag < end; ++tag)
-        if (!has[tag % kCameras])
-            DeleteDefaultItem(tag);
+    for (int camera = 0; camera < kCameras; ++camera)
+        if (!DbHasImage(DB_BIN_BITONAL_FRONT + camera))
+            for (int window = 0, end = WindowsOfModel(); window < end; ++window)
+                DeleteDefaultItem(window * kCameras + camera);
 
     CDbEnum* const profile = NewProfileContainer();
     if (!profile) {
