@@ -55,29 +55,24 @@ static EDBSTS SupportedIf(CDbDatum* item, bool supported)
     return DB_STS_SUCCESS;
 }
 
-static bool HasKey(const char* key)
-{
-    return DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL);
-}
-
 EDBSTS DbSupportedByKey(CDbDatum* item, const char* key)
 {
-    return SupportedIf(item, HasKey(key));
+    return SupportedIf(item, DbHasKey(key));
 }
 
 EDBSTS DbSupportedByKeys(CDbDatum* item, std::initializer_list<const char*> all)
 {
-    return SupportedIf(item, std::all_of(all.begin(), all.end(), HasKey));
+    return SupportedIf(item, std::all_of(all.begin(), all.end(), DbHasKey));
 }
 
 EDBSTS DbSupportedByAnyKey(CDbDatum* item, std::initializer_list<const char*> any)
 {
-    return SupportedIf(item, std::any_of(any.begin(), any.end(), HasKey));
+    return SupportedIf(item, std::any_of(any.begin(), any.end(), DbHasKey));
 }
 
 EDBSTS DbReadWriteByKey(CDbDatum* item, const char* key)
 {
-    return DbAccessIf(item, HasKey(key), DB_ACCESS_READWRITE, DB_ACCESS_UNDEFINED);
+    return DbAccessIf(item, DbHasKey(key), DB_ACCESS_READWRITE, DB_ACCESS_UNDEFINED);
 }
 
 EDBSTS DbSupportedWith(CDbDatum* item, EDBID id)
@@ -132,7 +127,7 @@ void DbSetRange(CDbRange* item, int min, int max)
 
 EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
 {
-    if (!HasKey((std::string(key) + "_rangemax").c_str()) || !HasKey((std::string(key) + "_rangemin").c_str())) {
+    if (!DbHasKey((std::string(key) + "_rangemax").c_str()) || !DbHasKey((std::string(key) + "_rangemin").c_str())) {
         item->SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }
@@ -142,7 +137,7 @@ EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
 
 void DbRangeFromMinimum(CDbRange* item, const char* key)
 {
-    if (!HasKey((std::string(key) + "_rangemax").c_str()))
+    if (!DbHasKey((std::string(key) + "_rangemax").c_str()))
         return;
     const int min = DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL);
     const int max = DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL);

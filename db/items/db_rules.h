@@ -22,6 +22,12 @@ inline CDatabase* DbItems()
     return CDbDatum::ms_pdatumcommon->database;
 }
 
+// The model's configuration has that key.
+inline bool DbHasKey(const char* key)
+{
+    return DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL);
+}
+
 // What started the running pass; 0 outside of one.
 inline int DbModifiedId()
 {

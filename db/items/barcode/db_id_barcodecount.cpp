@@ -12,7 +12,7 @@ EDBSTS CBARCODECOUNT::FixDefault()
 {
     constexpr char kKey[] = "barcodecount";
     CDatabase* const db = DbItems();
-    if (!db->ConfigExists("barcodecount_adf_rangemax", DB_CONFIGTARGET_MODEL)) {
+    if (!DbHasKey("barcodecount_adf_rangemax")) {
         SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }

@@ -12,7 +12,7 @@ EDBSTS CHALFTONES::FixDefault()
     if (!db->ConfigEnumExists("app_binarizationmode", "autoatpwithqualitycheck", DB_CONFIGTARGET_MODEL) ||
         !db->ConfigEnumExists("app_binarizationmode_action", "support", DB_CONFIGTARGET_MODEL))
         remove(DB_ID_HALFTONES_ENUM_AUTOATPWITHQUALITYCHECK);
-    if (!db->ConfigExists("autoatpbasic", DB_CONFIGTARGET_MODEL))
+    if (!DbHasKey("autoatpbasic"))
         remove(DB_ID_HALFTONES_ENUM_AUTOATPBASIC);
     return CDbEnum::FixDefault();
 }

@@ -57,7 +57,7 @@ void FollowNow(EDBID id)
 
 EDBSTS CIMAGEMERGE::FixDefault()
 {
-    if (DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL))
+    if (DbHasKey("duplex"))
         return DbOrderedList(this, "imagemerge", 1, 6);
     SetAccess(DB_ACCESS_UNDEFINED);
     return DB_STS_SUCCESS;

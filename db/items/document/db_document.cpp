@@ -11,7 +11,7 @@ EDBSTS DbFollowDocument(CDbEnum* item, int DbColorTableDocument::*implied)
             if (one.colortable == CDbDatum::GetModified()->GetCurrentLong())
                 item->SetCurrentLong(one.*implied);
     } else if (DbWasModified({item->GetId()})) {
-        if (DbItems()->ConfigExists("documentmediatypeperside", DB_CONFIGTARGET_MODEL))
+        if (DbHasKey("documentmediatypeperside"))
             DbFollowSameSide(item);
         else if (CDbDatum::GetModified()->GetBin() != item->GetBin())
             item->SetCurrentLong(CDbDatum::GetModified()->GetCurrentLong());

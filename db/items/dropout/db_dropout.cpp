@@ -6,7 +6,7 @@ bool DbHasDropouts(CDbDatum* item)
 {
     constexpr char kArrived[] = "gotecdovalues";
     CDatabase* const db = DbItems();
-    if (db->ConfigExists(kArrived, DB_CONFIGTARGET_MODEL) && db->ConfigGetNumber(kArrived, DB_CONFIGTARGET_MODEL) == 1)
+    if (DbHasKey(kArrived) && db->ConfigGetNumber(kArrived, DB_CONFIGTARGET_MODEL) == 1)
         return true;
     item->SetAccess(DB_ACCESS_UNDEFINED);
     return false;

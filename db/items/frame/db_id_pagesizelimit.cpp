@@ -27,7 +27,7 @@ EDBSTS CPAGESIZELIMIT::FixDefault()
 {
     constexpr const char* kKey = "multifeedlength";
     CDatabase* const db = DbItems();
-    if (!db->ConfigExists("multifeedlength_rangemax", DB_CONFIGTARGET_MODEL)) {
+    if (!DbHasKey("multifeedlength_rangemax")) {
         SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }

@@ -9,11 +9,6 @@
 
 namespace {
 
-bool IsSupported()
-{
-    return DbItems()->ConfigExists("snaptosize", DB_CONFIGTARGET_MODEL);
-}
-
 // The machine-level setting, when it is supported.
 CDbEnum* SnapSetting(EDBID id)
 {
@@ -96,9 +91,9 @@ EDBSTS TakeLabelsOfWindowSizes(CDbEnum* list)
 
 EDBSTS CSNAPTOSIZE::FixDefault()
 {
-    if (IsSupported())
+    if (DbHasKey("snaptosize"))
         SetSelectionList(true);
-    if (!IsSupported() || GetDefaultItemCount() == 0) {
+    if (!DbHasKey("snaptosize") || GetDefaultItemCount() == 0) {
         SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }
@@ -114,7 +109,7 @@ EDBSTS CSNAPTOSIZE::FixDefault()
 
 EDBSTS CSNAPTOSIZE::FixAccess()
 {
-    if (!IsSupported())
+    if (!DbHasKey("snaptosize"))
         return DbAccessIf(this, false, DB_ACCESS_UNDEFINED, DB_ACCESS_UNDEFINED);
     return DbAccessIf(this, DbIsReadWrite(DB_ID_SNAPTOSIZEENABLED) && DbMachineValue(DB_ID_SNAPTOSIZEENABLED) == kDbTrue);
 }

@@ -5,7 +5,7 @@
 
 EDBSTS CBACKGROUNDPLATEN::FixDefault()
 {
-    if (DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL)) {
+    if (DbHasKey("modeldirectoryflatbed")) {
         DbFilteredList(this);
         DbReadonlyIfSingle(this);
         if (GetDefaultItemCount() > 1 && HasDefaultItem(DB_ID_BACKGROUNDPLATEN_ENUM_BLACK))

@@ -8,14 +8,13 @@
 EDBSTS CFIRMWARE::FixDefault()
 {
     CDatabase* const db = DbItems();
-    const auto has = [db](const char* key) { return db->ConfigExists(key, DB_CONFIGTARGET_MODEL); };
-    if (has("modeldirectoryflatbed")) {
-        const char* const type = has("devicetypeflatbed") ? db->ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL) : nullptr;
+    if (DbHasKey("modeldirectoryflatbed")) {
+        const char* const type = DbHasKey("devicetypeflatbed") ? db->ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL) : nullptr;
         if (type && strcmp(type, "flatbedintegrated") == 0)
             return CDbEnum::FixDefault();
         SetOwnDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
         FixDefaultReset();
-    } else if (!has("inquiryflatbed")) {
+    } else if (!DbHasKey("inquiryflatbed")) {
         DeleteAllDefaultItems();
         AddDefaultItem(DB_ID_FIRMWARE_ENUM_ADF);
         SetOwnDefaultLong(DB_ID_FIRMWARE_ENUM_ADF);

@@ -40,7 +40,7 @@ void AllowPrintOnImage(EDBID side, bool scanned)
 
 EDBSTS CINPUTDOCUMENT::FixDefault()
 {
-    if (!DbItems()->ConfigExists("duplex", DB_CONFIGTARGET_MODEL)) {
+    if (!DbHasKey("duplex")) {
         DeleteDefaultItem(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
         DeleteDefaultItem(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
     }

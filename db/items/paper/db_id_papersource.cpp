@@ -23,7 +23,7 @@ constexpr PaperSourcePair kPaperSourcePairs[] = {
 bool HasPaperSourceFlatbed()
 {
     for (const char* const key : {"modeldirectoryflatbed", "inquiryflatbed", "flatbedtype"})
-        if (DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL))
+        if (DbHasKey(key))
             return true;
     return false;
 }
@@ -137,7 +137,7 @@ EDBSTS CPAPERSOURCE::FixCurrent()
 
 void CPAPERSOURCE::MakeXml(long value, EDBDEVICEDATA mask)
 {
-    if (DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL))
+    if (DbHasKey("modeldirectoryflatbed"))
         value = DbItems()->NeedScanFromFlatbed(false) ? DB_ID_PAPERSOURCE_ENUM_PLATEN : PaperSourceOfFeeder(this, static_cast<int>(value));
     CDbEnum::MakeXml(value, mask);
 }

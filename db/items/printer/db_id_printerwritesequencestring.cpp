@@ -51,7 +51,7 @@ void FitLayout(CPRINTERWRITESEQUENCESTRING* item)
 EDBSTS CPRINTERWRITESEQUENCESTRING::FixDefault()
 {
     DbPrintingSupported(this);
-    if (DbItems()->ConfigExists(kLongSequence, DB_CONFIGTARGET_MODEL) && !DbItems()->GetDbIa()) {
+    if (DbHasKey(kLongSequence) && !DbItems()->GetDbIa()) {
         const std::string text = std::string(GetDefaultString()).substr(0, kPiece);
         SetSizetMaxString(kPiece);
         SetDefaultString(text.c_str());
@@ -97,7 +97,7 @@ void CPRINTERWRITESEQUENCESTRING::MakeXml(long value, EDBDEVICEDATA mask)
         return;
     }
     const bool alllevels = DbValue(DB_ID_PRINTERIMAGEADDRESSLEVEL) == DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
-    if (!DbItems()->ConfigExists(kLongSequence, DB_CONFIGTARGET_MODEL)) {
+    if (!DbHasKey(kLongSequence)) {
         OsLogSerious(alllevels ? "Unsupported write sequence..." : "Unsupported write sequence length...");
         return;
     }

@@ -10,7 +10,7 @@
 
 static bool IsPrintingSupported()
 {
-    return DbItems()->ConfigExists("printer", DB_CONFIGTARGET_MODEL) || DbItems()->ConfigExists("printonimage", DB_CONFIGTARGET_MODEL);
+    return DbHasKey("printer") || DbHasKey("printonimage");
 }
 
 EDBSTS DbPrintingSupported(CDbDatum* item)

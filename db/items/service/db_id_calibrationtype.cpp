@@ -43,7 +43,7 @@ void HideCalibrations(CCALIBRATIONTYPE* item)
 
 EDBSTS CCALIBRATIONTYPE::FixDefault()
 {
-    OfferCalibrations(this, DbItems()->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL),
+    OfferCalibrations(this, DbHasKey("modeldirectoryflatbed"),
                       {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
     if (GetCurrentItemCount() == 0) {
         HideCalibrations(this);

@@ -4,10 +4,9 @@
 
 EDBSTS DbSplitDocumentLength(CDbRange* item)
 {
-    const auto has = [](const char* key) { return DbItems()->ConfigExists(key, DB_CONFIGTARGET_MODEL); };
     if (!DbCanSplitDocuments()) {
         item->SetAccess(DB_ACCESS_UNDEFINED);
-    } else if (has("splitdocumentlength_rangemin") || has("splitdocumentlength_rangemax")) {
+    } else if (DbHasKey("splitdocumentlength_rangemin") || DbHasKey("splitdocumentlength_rangemax")) {
         DbRangeFromMinimum(item, "splitdocumentlength");
         DbItems()->FixRangeFromPhysicalHeightAdjust(item, false, true);
     }

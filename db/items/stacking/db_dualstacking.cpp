@@ -6,10 +6,9 @@
 
 EDBSTS DbDualStackingLength(CDbRange* item, const char* key)
 {
-    const auto has = [](const std::string& one) { return DbItems()->ConfigExists(one.c_str(), DB_CONFIGTARGET_MODEL); };
-    if (!has("dualstacking"))
+    if (!DbHasKey("dualstacking"))
         item->SetAccess(DB_ACCESS_UNDEFINED);
-    else if (has(std::string(key) + "_rangemin") && has(std::string(key) + "_rangemax"))
+    else if (DbHasKey((std::string(key) + "_rangemin").c_str()) && DbHasKey((std::string(key) + "_rangemax").c_str()))
         DbRangeFromMinimum(item, key);
     return DB_STS_SUCCESS;
 }

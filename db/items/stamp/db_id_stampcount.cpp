@@ -17,7 +17,7 @@ EDBSTS CSTAMPCOUNT::FixCurrent()
 
 EDBSTS CSTAMPCOUNT::FixAccess()
 {
-    if (!DbItems()->ConfigExists("stampcount", DB_CONFIGTARGET_MODEL)) {
+    if (!DbHasKey("stampcount")) {
         SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }

@@ -13,7 +13,7 @@ void CPAGECOUNT::MakeXml(long value, EDBDEVICEDATA mask)
     const int sheets = static_cast<int>(value);
     const int forced = DbForcedSheetCount();
     const bool feeder = DbIsFeederCounting();
-    if (DbItems()->ConfigExists("sheetcount", DB_CONFIGTARGET_MODEL)) {
+    if (DbHasKey("sheetcount")) {
         DbSend(this, "sheetcount", TestDbState(DB_STATE_SCANLEARN) ? 0 : forced >= 1 ? forced : sheets, mask);
         if (feeder && (forced >= 1 || sheets >= 1))
             return DbSend(this, "imagecount", 0, mask);

@@ -8,7 +8,7 @@ EDBSTS CPOWEROFFTIMEOUT::FixAccess() { return DbAccessIf(this, DbValue(DB_ID_POW
 // A scanner that can only sleep gets the time as that of its sleep.
 void CPOWEROFFTIMEOUT::MakeXml(long value, EDBDEVICEDATA mask)
 {
-    const bool sleeps = DbItems()->ConfigExists("swappowerandsleep", DB_CONFIGTARGET_MODEL) ||
+    const bool sleeps = DbHasKey("swappowerandsleep") ||
                         (DbItems()->NeedScanFromFlatbed(false) && !DbItems()->IsIdSupported(DB_ID_ENERGYSTAR));
     if (!sleeps)
         return CDbRange::MakeXml(value, mask);
