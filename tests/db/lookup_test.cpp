@@ -118,7 +118,7 @@ TEST_F(Names, TextsComeInTheLanguageOrItsNearestRelative)
     EXPECT_EQ(labels.Get("nosuchlabel", -1), nullptr);
     const std::string first = labels.Get("", 0);
     EXPECT_EQ(first, "about_copyright");
-    EXPECT_EQ(labels.Get("", 1506), nullptr);
+    EXPECT_EQ(labels.Get("", 1 << 20), nullptr) << "past the last one";
 }
 
 }  // namespace
