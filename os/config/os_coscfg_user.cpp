@@ -6,10 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -27,9 +29,11 @@ namespace {
 
 constexpr size_t kUserNameSize = 256;
 constexpr size_t kUserSearchSize = 131072;
+constexpr int64_t kUserSearchPause = 5;  // seconds; whoever creates a file asks for the user
 
 OsCfgOnceText<kUserNameSize> s_szSessionUsername;
 char s_szAdministratorUsername[kUserNameSize];  // stays empty on this platform
+std::atomic<int64_t> s_i64NobodyFound{-kUserSearchPause};  // when the last search failed, in seconds since the system's start
 
 bool UserHasHome(std::string_view name)
 {
@@ -141,6 +145,13 @@ private:
     ssize_t m_length = 0;
 };
 
+int64_t UserSecondsNow()
+{
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
 std::string UserFind()
 {
     char login[kUserNameSize] = "";
@@ -245,9 +256,14 @@ const char* COsCfg::GetUsername(char** administrator)
     GetEnv("ZOR_USERNAME", nullptr, sizeof inherited, inherited);
     std::string name = inherited;
     if (name.empty()) {
-        name = UserFind();
-        if (name.empty())
+        const int64_t now = UserSecondsNow();
+        if (now - s_i64NobodyFound < kUserSearchPause)
             return "";
+        name = UserFind();
+        if (name.empty()) {
+            s_i64NobodyFound = now;  // perhaps somebody logs in later
+            return "";
+        }
         SetEnv("ZOR_USERNAME", name.c_str());
     }
     return s_szSessionUsername.Keep(name.c_str());
