@@ -46,4 +46,23 @@ TEST(DefaultProfile, SupportsWhatTheProductHas)
     EXPECT_FALSE(installation.IsLogged("Unrecognized container"));
 }
 
+// A setting that is missing without a reason is one whose rule reads the inquiry wrongly.
+TEST(DefaultProfile, FeederLacksOnlyWhatItCannotDo)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    const OsTestDatabase database("feeder");
+    std::set<std::string> missing = ProductCapabilities();
+    for (int id = 1; id < kDbLastId; ++id) {
+        const CDbDatum* const item = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_SEARCH];
+        if (item && CDbDatum::ms_pdatumcommon->database->IsIdSupported(static_cast<EDBID>(id)))
+            missing.erase(item->GetName());
+    }
+    EXPECT_EQ(missing, (std::set<std::string>{
+                           "BACKGROUNDPLATEN", "SLEEVEDOCUMENT",                                  // no flatbed, no sleeves
+                           "ECDO", "ECDOAGGRESSIVENESS", "ECDOCUSTOMLEARN", "ECDOINCLUDENONDROPPED",  // names no colours
+                           "CARTRIDGEDETECTED", "PRINTERFONT", "PRINTERTIMEFORMAT",               // a printer of one kind
+                           "BARCODEENHANCEMENT", "PATCHCODEDETECTIONENABLED"}));
+}
+
 }  // namespace
