@@ -159,7 +159,7 @@ TEST_F(Package, NamesStayInTheFolder)
 // service may see.
 TEST_F(Package, BundleOfLogs)
 {
-#ifdef NDEBUG
+#ifdef __OPTIMIZE__
     constexpr uint64_t kSparse = (4ULL << 30) + 1000;  // more than 32 bits can tell
 #else
     constexpr uint64_t kSparse = 64 << 20;
