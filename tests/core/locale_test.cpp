@@ -116,17 +116,16 @@ TEST(LocaleText, ConvertsBothWays)
 
 TEST_F(LocaleTest, ShowsAMessageThroughItsProgram)
 {
-    const std::string program = m_installation.Opt("/vecfgmgr/vecfgmgr.exe");
-    const std::string shown = m_installation.Var("/shown");
-    OsTestInstallation::Write(program, "#!/bin/sh\n[ \"$1\" = -smb64 ] && echo \"$2\" | base64 -d >" + shown + "; exit 7\n");
-    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-    std::filesystem::create_directories(m_installation.Var());
+    EXPECT_EQ(COsLocale::ShowMessage("Title", "question", "ok", "ok", "info", nullptr), -1);
+    std::filesystem::create_directories(m_installation.Opt("/vecfgmgr"));
+    std::filesystem::create_symlink(SUITE_SOURCE_DIR "/sim/vecfgmgr/vecfgmgr", m_installation.Opt("/vecfgmgr/vecfgmgr.exe"));
     EXPECT_EQ(COsLocale::ShowMessage("Title", "", "ok", "ok", "info", nullptr), -1);
-    EXPECT_EQ(COsLocale::ShowMessage("Title", "question", "yes,no", "no", nullptr, "a <b>", "c", nullptr), 7);
-    EXPECT_EQ(OsTestInstallation::Read(shown),
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(COsLocale::ShowMessage("Title", "question", "yes,no", "no", nullptr, "a <b>", "c", nullptr), 2);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "<showmsg>\n\t<caption><![CDATA[Title]]></caption>\n\t<label>question</label>\n\t<buttons>yes,no</buttons>\n"
               "\t<defaultbutton>no</defaultbutton>\n\t<icon></icon>\n\t<arg1><![CDATA[a <b>]]></arg1>\n"
-              "\t<arg2><![CDATA[c]]></arg2>\n</showmsg>");
+              "\t<arg2><![CDATA[c]]></arg2>\n</showmsg>\n");
 }
 
 }  // namespace
