@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
+#include <thread>
 #include <vector>
 
 #include "os/core/os_habits.h"
@@ -12,8 +13,15 @@ namespace {
 
 constexpr int kMemoryLive = 1000;
 
+// The C library's allocator takes no locks before a process has its first further thread; all of the suite's have some.
+void MemoryHaveThreads()
+{
+    std::thread([] {}).join();
+}
+
 void MemoryTracked(benchmark::State& state)
 {
+    MemoryHaveThreads();
     COsMem memory(OS_MEMMETHOD_GLOBALALLOC, 1);
     const size_t size = static_cast<size_t>(state.range(0));
     std::vector<void*> live(kMemoryLive);
@@ -31,6 +39,7 @@ void MemoryTracked(benchmark::State& state)
 
 void MemoryPlain(benchmark::State& state)
 {
+    MemoryHaveThreads();
     const size_t size = static_cast<size_t>(state.range(0));
     std::vector<void*> live(kMemoryLive);
     for (void*& block : live)
