@@ -159,17 +159,17 @@ TEST_F(Package, NamesStayInTheFolder)
 // service may see.
 TEST_F(Package, BundleOfLogs)
 {
+    uint64_t sparse = 64 << 20;
 #ifdef __OPTIMIZE__
-    constexpr uint64_t kSparse = (4ULL << 30) + 1000;  // more than 32 bits can tell
-#else
-    constexpr uint64_t kSparse = 64 << 20;
+    if (fs::space(m_folder).available > 16ULL << 30)  // unpacked it isn't sparse any more
+        sparse = (4ULL << 30) + 1000;                 // more than 32 bits can tell
 #endif
     Make("tree/a.log", std::string(100000, 'a'));
     Make("tree/sub/b.txt", "b");
     Make("tree/scans/images/page 1.jpg", "first");
     Make("tree/scans/images/sub/page 2.jpg", "second");
     Make("tree/sparse", "begin");
-    fs::resize_file(Path("tree/sparse"), kSparse);
+    fs::resize_file(Path("tree/sparse"), sparse);
     Make("busy.log", "busy");
     OsTestInstallation::Write(Path("pid"), "");
     ASSERT_TRUE(Run("(while echo line; do :; done) >> busy.log 2>/dev/null & echo $! > pid"));
