@@ -1,71 +1,12 @@
 #include "sim/device/compress.h"
 
+#include <cstdio>  // jpeglib.h needs it
+
 #include <jpeglib.h>
-#include <tiffio.h>
 
-#include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
-namespace {
-
-// A TIFF file that exists in memory only.
-struct MemoryFile {
-    std::vector<uint8_t> data;
-    size_t position = 0;
-
-    static tmsize_t Read(thandle_t handle, void* buffer, tmsize_t size)
-    {
-        MemoryFile& file = *static_cast<MemoryFile*>(handle);
-        const size_t count = std::min<size_t>(size, file.data.size() - std::min(file.position, file.data.size()));
-        memcpy(buffer, file.data.data() + file.position, count);
-        file.position += count;
-        return static_cast<tmsize_t>(count);
-    }
-    static tmsize_t Write(thandle_t handle, void* buffer, tmsize_t size)
-    {
-        MemoryFile& file = *static_cast<MemoryFile*>(handle);
-        file.data.resize(std::max(file.data.size(), file.position + size));
-        memcpy(file.data.data() + file.position, buffer, size);
-        file.position += size;
-        return size;
-    }
-    static toff_t Seek(thandle_t handle, toff_t offset, int whence)
-    {
-        MemoryFile& file = *static_cast<MemoryFile*>(handle);
-        file.position = offset + (whence == SEEK_CUR ? file.position : whence == SEEK_END ? file.data.size() : 0);
-        return file.position;
-    }
-    static int Close(thandle_t) { return 0; }
-    static toff_t Size(thandle_t handle) { return static_cast<MemoryFile*>(handle)->data.size(); }
-};
-
-TIFF* OpenMemoryFile(MemoryFile& file, const char* mode)
-{
-    return TIFFClientOpen("memory", mode, &file, MemoryFile::Read, MemoryFile::Write, MemoryFile::Seek, MemoryFile::Close,
-                          MemoryFile::Size, nullptr, nullptr);
-}
-
-void SetGroup4Fields(TIFF* tiff, const ChartView& view)
-{
-    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, view.PixelWidth());
-    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, view.PixelHeight());
-    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
-    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
-    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
-    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
-    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, view.PixelHeight());
-}
-
-// In these files 0 is white.
-std::vector<uint8_t> InvertBits(const std::vector<uint8_t>& pixels)
-{
-    std::vector<uint8_t> inverted(pixels.size());
-    std::transform(pixels.begin(), pixels.end(), inverted.begin(), [](uint8_t bits) { return static_cast<uint8_t>(~bits); });
-    return inverted;
-}
-
-}  // namespace
+#include "sim/device/group4.h"
 
 std::vector<uint8_t> CompressJpeg(const std::vector<uint8_t>& pixels, const ChartView& view, int quality)
 {
@@ -98,22 +39,7 @@ std::vector<uint8_t> CompressJpeg(const std::vector<uint8_t>& pixels, const Char
 
 std::vector<uint8_t> CompressGroup4(const std::vector<uint8_t>& pixels, const ChartView& view)
 {
-    MemoryFile file;
-    TIFF* const tiff = OpenMemoryFile(file, "wm");
-    if (!tiff)
-        return {};
-    SetGroup4Fields(tiff, view);
-    std::vector<uint8_t> inverted = InvertBits(pixels);
-    TIFFWriteEncodedStrip(tiff, 0, inverted.data(), static_cast<tmsize_t>(inverted.size()));
-    TIFFFlushData(tiff);
-    std::vector<uint8_t> compressed;
-    uint64_t* offsets = nullptr;
-    uint64_t* counts = nullptr;
-    if (TIFFGetField(tiff, TIFFTAG_STRIPOFFSETS, &offsets) && TIFFGetField(tiff, TIFFTAG_STRIPBYTECOUNTS, &counts))
-        compressed.assign(file.data.begin() + static_cast<ptrdiff_t>(*offsets),
-                          file.data.begin() + static_cast<ptrdiff_t>(*offsets + *counts));
-    TIFFClose(tiff);
-    return compressed;
+    return EncodeGroup4(pixels, view.PixelWidth(), view.PixelHeight());
 }
 
 std::vector<uint8_t> DecompressJpeg(const std::vector<uint8_t>& data, const ChartView& view)
@@ -141,21 +67,5 @@ std::vector<uint8_t> DecompressJpeg(const std::vector<uint8_t>& data, const Char
 
 std::vector<uint8_t> DecompressGroup4(const std::vector<uint8_t>& data, const ChartView& view)
 {
-    MemoryFile file;
-    TIFF* tiff = OpenMemoryFile(file, "wm");
-    if (!tiff)
-        return {};
-    SetGroup4Fields(tiff, view);
-    TIFFWriteRawStrip(tiff, 0, const_cast<uint8_t*>(data.data()), static_cast<tmsize_t>(data.size()));
-    TIFFClose(tiff);
-
-    file.position = 0;
-    tiff = OpenMemoryFile(file, "rm");
-    if (!tiff)
-        return {};
-    std::vector<uint8_t> pixels(view.RowBytes() * static_cast<size_t>(view.PixelHeight()));
-    const auto size = static_cast<tmsize_t>(pixels.size());
-    const bool read = TIFFReadEncodedStrip(tiff, 0, pixels.data(), size) == size;
-    TIFFClose(tiff);
-    return read ? InvertBits(pixels) : std::vector<uint8_t>();
+    return DecodeGroup4(data.data(), data.size(), view.PixelWidth(), view.PixelHeight());
 }

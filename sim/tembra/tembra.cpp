@@ -4,19 +4,16 @@
 #include <cstdio>  // jpeglib.h needs it
 
 #include <jpeglib.h>
-#include <tiffio.h>
 
-#include <algorithm>
 #include <csetjmp>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <iterator>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "os/image/os_cosimage.h"
+#include "sim/device/group4.h"
 
 namespace {
 
@@ -137,65 +134,6 @@ EOSSTS DecompressJpeg(const std::string& stream, uint32_t width, uint32_t height
     return OS_STS_SUCCESS;
 }
 
-// A TIFF file in memory, as libtiff wants it.
-struct MemoryFile {
-    std::string bytes;
-    toff_t at = 0;
-
-    static MemoryFile* Of(thandle_t handle) { return static_cast<MemoryFile*>(handle); }
-    static tmsize_t Read(thandle_t handle, void* data, tmsize_t size)
-    {
-        MemoryFile& file = *Of(handle);
-        const size_t count = file.at < file.bytes.size() ? std::min<size_t>(size, file.bytes.size() - file.at) : 0;
-        memcpy(data, file.bytes.data() + file.at, count);
-        file.at += count;
-        return static_cast<tmsize_t>(count);
-    }
-    static tmsize_t Write(thandle_t handle, void* data, tmsize_t size)
-    {
-        MemoryFile& file = *Of(handle);
-        file.bytes.resize(std::max<size_t>(file.bytes.size(), file.at + size));
-        memcpy(file.bytes.data() + file.at, data, size);
-        file.at += size;
-        return size;
-    }
-    static toff_t Seek(thandle_t handle, toff_t offset, int whence)
-    {
-        MemoryFile& file = *Of(handle);
-        return file.at = whence == SEEK_SET ? offset : whence == SEEK_CUR ? file.at + offset : file.bytes.size() + offset;
-    }
-    static int Close(thandle_t) { return 0; }
-    static toff_t Size(thandle_t handle) { return Of(handle)->bytes.size(); }
-
-    std::unique_ptr<TIFF, void (*)(TIFF*)> Open(const char* mode)
-    {
-        at = 0;
-        return {TIFFClientOpen("memory", mode, this, Read, Write, Seek, Close, Size, nullptr, nullptr), TIFFClose};
-    }
-};
-
-EOSSTS DecompressGroup4(const std::string& stream, uint32_t width, uint32_t height, std::string& rows)
-{
-    MemoryFile file;
-    if (const auto tiff = file.Open("w")) {
-        TIFFSetField(tiff.get(), TIFFTAG_IMAGEWIDTH, width);
-        TIFFSetField(tiff.get(), TIFFTAG_IMAGELENGTH, height);
-        TIFFSetField(tiff.get(), TIFFTAG_ROWSPERSTRIP, height);
-        TIFFSetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, 1);
-        TIFFSetField(tiff.get(), TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
-        TIFFSetField(tiff.get(), TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
-        TIFFWriteRawStrip(tiff.get(), 0, const_cast<char*>(stream.data()), static_cast<tmsize_t>(stream.size()));
-    }
-    rows.resize(size_t{(width + 7) / 8} * height);
-    const auto tiff = file.Open("r");
-    if (!tiff || TIFFReadEncodedStrip(tiff.get(), 0, rows.data(), static_cast<tmsize_t>(rows.size())) !=
-                     static_cast<tmsize_t>(rows.size()))
-        return OS_STS_FAIL;
-    for (char& byte : rows)  // uncompressed rows have white as 1
-        byte = static_cast<char>(~byte);
-    return OS_STS_SUCCESS;
-}
-
 EOSSTS OsImageDecompress(void*, const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression,
                          EOSIMAGEFORMAT format, uint32_t width, uint32_t height, const char* output, uint32_t* size)
 {
@@ -203,10 +141,15 @@ EOSSTS OsImageDecompress(void*, const char* input, uint32_t imagesize, EOSIMAGEC
     if (!input || !output || !size || !width || !height || bw != (compression == OS_IMAGECOMPRESSION_GROUP4))
         return OS_STS_BADARG;
     const std::string stream = ReadBytes(input, imagesize);
+    if (stream.empty())
+        return OS_STS_FAIL;
+    if (bw) {
+        const std::vector<uint8_t> rows =
+            DecodeGroup4(stream.data(), stream.size(), static_cast<int>(width), static_cast<int>(height));
+        return rows.empty() ? OS_STS_FAIL : WriteBytes(output, rows.data(), rows.size(), size);
+    }
     std::string rows;
-    const EOSSTS status = stream.empty() ? OS_STS_FAIL
-                          : bw           ? DecompressGroup4(stream, width, height, rows)
-                                         : DecompressJpeg(stream, width, height, rows);
+    const EOSSTS status = DecompressJpeg(stream, width, height, rows);
     return status == OS_STS_SUCCESS ? WriteBytes(output, rows.data(), rows.size(), size) : status;
 }
 
