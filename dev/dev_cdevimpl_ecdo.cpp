@@ -60,6 +60,24 @@ void EcdoDump(const char* what, const char* whose, const DbEcdo (&entries)[N])
                    static_cast<int>(index), entries[index].name, entries[index].text, entries[index].algorithm);
 }
 
+// Goes to the first element of the reply, and reads it when it is the status.
+bool EcdoIsRefused(COsXml& xml)
+{
+    char name[64] = "";
+    if (xml.NodeChild() != OS_STS_SUCCESS || xml.NodeGetName(name, sizeof name) != OS_STS_SUCCESS ||
+        strcmp(name, "reportstatus") != 0)
+        return false;
+    char word[64] = "";
+    xml.NodePush();
+    if (xml.NodeChild() == OS_STS_SUCCESS)
+        xml.NodeGetContent(word, sizeof word);
+    xml.NodePop();
+    if (strcmp(word, "success") == 0)
+        return false;
+    OsLogError("<reportstatus> from <getecdo> failed...<%s>", word);
+    return true;
+}
+
 // Appends a copy behind the entries that are there. The last entry stays empty, as the table's end.
 class EcdoTable {
 public:
@@ -110,19 +128,9 @@ EDEVSTS CDevImpl::ParseEcdo(const char* reply, DbEcdoHeader* list, DbEcdoCustomH
         OsLogError("Fail to DocumentLoad...%d", status);
         return DEV_STS_FAIL;
     }
+    if (EcdoIsRefused(xml))
+        return DEV_STS_FAIL;
     char name[64] = "";
-    if (xml.NodeChild() == OS_STS_SUCCESS && xml.NodeGetName(name, sizeof name) == OS_STS_SUCCESS &&
-        strcmp(name, "reportstatus") == 0) {
-        char word[64] = "";
-        xml.NodePush();
-        if (xml.NodeChild() == OS_STS_SUCCESS)
-            xml.NodeGetContent(word, sizeof word);
-        xml.NodePop();
-        if (strcmp(word, "success") != 0) {
-            OsLogError("<reportstatus> from <getecdo> failed...<%s>", word);
-            return DEV_STS_FAIL;
-        }
-    }
     if (xml.NodeSibling() != OS_STS_SUCCESS || xml.NodeGetName(name, sizeof name) != OS_STS_SUCCESS ||
         strcmp(name, "reportecdo") != 0)
         return DEV_STS_SUCCESS;
@@ -174,6 +182,33 @@ bool CDevImpl::QueryEcdo(EDBID_FIRMWARE firmware, COsXmlTask* task, DbEcdoHeader
     return ParseEcdo(ziriv->ZuvOrare(task, nullptr, false, true), list, customlist) == DEV_STS_SUCCESS;
 }
 
+static void EcdoWriteQuestion(CDatabase* database, COsXmlTask& task)
+{
+    const bool askscanner = database->ConfigExists("ecdo", DB_CONFIGTARGET_ADF);
+    task.StartTask(0, 0, nullptr, nullptr);
+    task.StartCommand("getecdo", 1);
+    task.AddArgument("language", database->ConfigUseLanguage(askscanner, DB_ID_FIRMWARE_ENUM_ADF));
+    task.AddArgument("ecdotype", database->ConfigExists("ecdocustom", DB_CONFIGTARGET_MODEL) ? "all" : "default");
+    task.FinalizeCommand("getecdo");
+    task.FinalizeTask();
+}
+
+// With a flatbed, only what both offer can be chosen. Whether there is anything but "(none)".
+static bool EcdoFillChoices(const EcdoLists& adf, const EcdoLists* flatbed, DbEcdoHeader* choices, DbEcdoCustomHeader* customchoices)
+{
+    EcdoTable table(choices->ecdo);
+    for (const char* const algorithm : {"pmcdo", "normalformdata", "normal"})
+        for (const DbEcdo& entry : adf.list.ecdo)
+            if (entry.name[0] && strcmp(entry.algorithm, algorithm) == 0 &&
+                (!flatbed || CDevImpl::ItemExistsInEcdoList(entry.name, &flatbed->list)))
+                table.Add(entry);
+    EcdoTable customtable(customchoices->ecdo);
+    for (const DbEcdo& entry : adf.custom.ecdo)
+        if (entry.name[0] && (!flatbed || CDevImpl::ItemExistsInEcdoCustomList(entry.name, &flatbed->custom)))
+            customtable.Add(entry);
+    return table.IsFilled() || customtable.IsFilled();
+}
+
 EDEVSTS CDevImpl::GetEcdo()
 {
     constexpr unsigned kTaskSize = 65536;
@@ -195,35 +230,15 @@ EDEVSTS CDevImpl::GetEcdo()
         OsLogSerious("OsMemAlloc failed...");
         return DEV_STS_FAIL;
     }
-    const bool askscanner = database->ConfigExists("ecdo", DB_CONFIGTARGET_ADF);
-    task->StartTask(0, 0, nullptr, nullptr);
-    task->StartCommand("getecdo", 1);
-    task->AddArgument("language", database->ConfigUseLanguage(askscanner, DB_ID_FIRMWARE_ENUM_ADF));
-    task->AddArgument("ecdotype", database->ConfigExists("ecdocustom", DB_CONFIGTARGET_MODEL) ? "all" : "default");
-    task->FinalizeCommand("getecdo");
-    task->FinalizeTask();
-
+    EcdoWriteQuestion(database, *task);
     if (!QueryEcdo(DB_ID_FIRMWARE_ENUM_ADF, task.get(), &adf->list, &adf->custom) || !adf->list.ecdo[0].name[0]) {
         OsLogDebug("GetEcdo() - ADF does not support it");
         return DEV_STS_SUCCESS;
     }
-    // With a flatbed, only what both offer can be chosen.
     const bool hasflatbed = HasFlatbed();
     if (hasflatbed && !QueryEcdo(DB_ID_FIRMWARE_ENUM_FLATBED, task.get(), &flatbed->list, &flatbed->custom))
         *flatbed = {};
-
-    EcdoTable table(header->ecdo);
-    constexpr const char* kOrder[] = {"pmcdo", "normalformdata", "normal"};
-    for (const char* const algorithm : kOrder)
-        for (const DbEcdo& entry : adf->list.ecdo)
-            if (entry.name[0] && strcmp(entry.algorithm, algorithm) == 0 &&
-                (!hasflatbed || ItemExistsInEcdoList(entry.name, &flatbed->list)))
-                table.Add(entry);
-    EcdoTable customtable(customheader->ecdo);
-    for (const DbEcdo& entry : adf->custom.ecdo)
-        if (entry.name[0] && (!hasflatbed || ItemExistsInEcdoCustomList(entry.name, &flatbed->custom)))
-            customtable.Add(entry);
-    if (table.IsFilled() || customtable.IsFilled())
+    if (EcdoFillChoices(*adf, hasflatbed ? flatbed.get() : nullptr, header, customheader))
         database->ConfigSetNumber("gotecdovalues", 1, DB_CONFIGTARGET_MODEL);
 
     EcdoDump("Ecdo", "ADF", adf->list.ecdo);

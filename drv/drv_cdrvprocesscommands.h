@@ -95,6 +95,7 @@ private:
     const char* SetDataFile(const std::string& group);
     void ReportValue(CDbDatum* datum);
     void ReportChanges();
+    const char* AnswerChanges();
     void RestrictValues(const std::string& setsupport);
     void ReadSimulation();
 

@@ -50,7 +50,5 @@ const char* CDrvProcessCommands::StampGraphic()
     const char* const word = StatusWord(adds ? database->StampGraphicAdd(xml) : database->StampGraphicDelete(xml));
     if (std::string_view(word) != "success")
         return Answer(word);
-    BeginReply(word);
-    ReportChanges();  // the list of graphics, and the chosen one
-    return EndReply();
+    return AnswerChanges();  // the list of graphics, and the chosen one
 }

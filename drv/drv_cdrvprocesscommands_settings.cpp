@@ -20,7 +20,7 @@ namespace {
 
 constexpr char kSuccess[] = "success";
 
-bool IsOneOfSorts(const std::string& id)
+bool IsSortConfiguration(const std::string& id)
 {
     return id == "sortbarcodeconfig" || id == "sortmultifeedconfig" || id == "sortpatchconfig" || id == "sortsizeconfig";
 }
@@ -115,6 +115,13 @@ void CDrvProcessCommands::ReportChanges()
         for (CDbDatum* datum = database->NotifyGetFirst(kind); datum; datum = database->NotifyGetNext(kind, datum))
             if (reported.insert(datum).second)
                 ReportValue(datum);
+}
+
+const char* CDrvProcessCommands::AnswerChanges()
+{
+    BeginReply(kSuccess);
+    ReportChanges();
+    return EndReply();
 }
 
 // get
@@ -286,7 +293,7 @@ const char* CDrvProcessCommands::Set()
         return SetProfile(setting.Value());
     if (setting.id == "datafile")
         return SetDataFile(setting.Value());
-    if (IsOneOfSorts(setting.id))
+    if (IsSortConfiguration(setting.id))
         return Answer("notavailable");  // no model has a sorter yet
 
     database->NotifyResetAll();
@@ -294,9 +301,7 @@ const char* CDrvProcessCommands::Set()
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
-    BeginReply(kSuccess);
-    ReportChanges();
-    return EndReply();
+    return AnswerChanges();
 }
 
 // All of them, or none.
@@ -320,9 +325,7 @@ const char* CDrvProcessCommands::Setmany()
         return Answer(word);
     }
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
-    BeginReply(kSuccess);
-    ReportChanges();
-    return EndReply();
+    return AnswerChanges();
 }
 
 const char* CDrvProcessCommands::Reset()
@@ -341,7 +344,5 @@ const char* CDrvProcessCommands::Reset()
         word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : StatusWord(database->ResetCurrent(datum));
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);
-    BeginReply(kSuccess);
-    ReportChanges();
-    return EndReply();
+    return AnswerChanges();
 }
