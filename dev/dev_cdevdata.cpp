@@ -2,8 +2,6 @@
 
 #include "dev/dev_cdevdata.h"
 
-#include <cstring>
-
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/dev_cdev.h"

@@ -10,7 +10,6 @@
 #include "dev/dev_cdevdevice_command.h"
 #include "dev/dev_configtext.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"

@@ -2,9 +2,6 @@
 // One command for a scanner module: a task of its own with one element and its arguments. Only the files of CDevDevice
 // include this.
 
-#include <algorithm>
-#include <cstring>
-
 #include "dev/dev_cdevdevice.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"

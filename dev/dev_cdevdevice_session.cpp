@@ -3,7 +3,6 @@
 // feeder scanner first, their ends to the flatbed first.
 
 #include <cstring>
-#include <string>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"

@@ -144,7 +144,7 @@ struct DevScan {
     // Chosen by the scan begin
     std::atomic<int> imagecachesize{1};
     int papersource = 0;                           // 3 flatbed, 2 feeder, else the setting's value
-    int useendofsheet = 0;
+    int useendofsheet = 0;                         // not 0: the front end hears when a sheet's images are over
     bool lookahead = false;                        // the scanner marks the last image of a sheet; does the flatbed?
     bool lookaheadflatbed = false;
     bool preview = false;

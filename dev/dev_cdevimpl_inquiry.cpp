@@ -3,7 +3,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <string>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"

@@ -2,7 +2,6 @@
 // What the files of the scan share.
 
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "db/core/db_cdatabase.h"

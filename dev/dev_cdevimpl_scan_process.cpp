@@ -2,7 +2,6 @@
 // One image on its way through image processing: what the workers do with each report.
 
 #include <cstring>
-#include <memory>
 
 #include "dev/dev_cdevimageend.h"
 #include "db/core/db_cfg.h"

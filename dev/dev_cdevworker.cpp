@@ -2,8 +2,6 @@
 
 #include "dev/dev_cdevworker.h"
 
-#include <utility>
-
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl.h"

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -230,7 +229,8 @@ bool CDevZiriv::Send(const char* text)
     return true;
 }
 
-// Reads until the reply is complete; the buffer has room for a NUL behind its size. When that fails, also because the thread is cancelled, the rest stays owed.
+// Reads until the reply is complete; the buffer has room for a NUL behind its size. When that fails, also because the thread
+// is cancelled, the rest stays owed.
 bool CDevZiriv::Receive(char* reply, size_t size, const char* text)
 {
     size_t offset = 0;

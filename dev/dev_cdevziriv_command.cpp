@@ -1,7 +1,6 @@
 #define OS_UNIT "dev_cdevziriv"
 // The commands of image processing.
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <strings.h>

@@ -2,7 +2,6 @@
 // What there is for the scanner: the model's image-processing libraries, and drvlet programs that the application names and
 // that are registered.
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <strings.h>

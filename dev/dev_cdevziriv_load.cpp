@@ -3,8 +3,6 @@
 // drvlet program. Load and unload.
 
 #include <cstdlib>
-#include <cstring>
-#include <memory>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevziriv_pod.h"

@@ -2,8 +2,6 @@
 
 #include "dev/dp_cdispatch.h"
 
-#include <cstring>
-
 #include "dev/dp_reports.h"
 #include "os/core/os_habits.h"
 

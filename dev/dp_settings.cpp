@@ -8,7 +8,6 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/dp_reports.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
 namespace {

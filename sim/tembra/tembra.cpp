@@ -7,7 +7,6 @@
 
 #include <csetjmp>
 #include <cstdlib>
-#include <cstring>
 #include <fstream>
 #include <string>
 #include <vector>

@@ -1,7 +1,6 @@
 #define OS_UNIT "zuvorare"
 // The library's one entry point. The reply stays until the next call, whoever makes that.
 
-#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>

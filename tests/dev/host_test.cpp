@@ -11,7 +11,6 @@
 #include "dev/dev_devicelog.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
-#include "os/xml/os_cosxmltask.h"
 #include "tests/support/driver/database.h"
 #include "tests/support/driver/module.h"
 

@@ -2,7 +2,6 @@
 // A small library with a framework of its own, as the driver and a scanner's module are. It serves the test that has
 // several of them in one process.
 
-#include <atomic>
 #include <string>
 
 #include "os/config/os_services.h"
