@@ -1,6 +1,8 @@
 #define OS_UNIT "dev_cdevimpl_scan"
 // The thread of a scan: gets the scanner going, and tells everybody how the scan ended.
 
+#include <exception>
+
 #include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevimpl_scan_run.h"
 #include "os/core/os_guards.h"
@@ -14,7 +16,14 @@ void DevScanRun::Run()
     m_firstimage = m_devimpl.DeviceGetImageCount();
     m_firstpage = m_devimpl.DeviceGetPageCount();
     COsTime::GetSystemTime(&m_start);
-    Finish(*Scan());
+    Next ending = &kDevEndBroken;
+    try {
+        ending = Scan();
+    } catch (const std::exception& error) {
+        // Of the scanner's module, or for want of memory. The front end has to hear of an end all the same.
+        OsLogSerious("ScanThread: exception...%s", error.what());
+    }
+    Finish(*ending);
 }
 
 DevScanRun::Next DevScanRun::Scan()

@@ -122,7 +122,12 @@ void CDevWorker::Run()
 
     Begin();
     for (ProcessImageData item; WaitForWork(item); RemoveWork(false)) {
-        const EDEVSTS status = Process(&item);
+        EDEVSTS status = DEV_STS_FAIL;
+        try {
+            status = Process(&item);
+        } catch (const std::exception& error) {
+            OsLogSerious("ScanThread: exception...%s", error.what());
+        }
         // The images that this one's have replaced, here or at the other worker, are done with.
         m_devimageend->ClearPendingFlagScratchpad(true, true);
         m_devimageend->SendAll(true);

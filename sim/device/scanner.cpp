@@ -125,6 +125,8 @@ bool Scanner::IsRefused(const Element& command, std::string& status)
         if (answer.times > 0)
             --answer.times;
         status = answer.status;
+        if (status == "exception")
+            throw std::runtime_error("as the script says");
         return true;
     }
     return false;

@@ -60,7 +60,7 @@ TEST_F(Scan, FeedsOnByItselfWhenAskedTo)
 
 TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
 {
-    Open("answer scanbegin calibrationrequired 1\n");
+    Open("answer scanbegin calibrationrequired 1\nanswer getoutput exception 1\n");
     const struct {
         const char* script;
         const char* seen;
@@ -69,6 +69,7 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
     } cases[] = {
         {"sheet\n", "calibrationrequired", "CALIBRATIONREQUIRED</status><devicetype>adf</devicetype><images>0<",
          "<othererrors>1<"},
+        {"sheet\n", "fail", "FAIL</status><devicetype>adf</devicetype><images>0<", "<othererrors>2<"},
         {"sheet\npaperjam\n", "front1 rear1 paperjam", "PAPERJAM</status><devicetype>adf</devicetype><images>2<",
          "<paperjams>1<"},
         {"lampswarming 1\nsheet\n", "front1 rear1 endofoutput",
@@ -77,7 +78,7 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
          "DOUBLEDOCUMENT</status><devicetype>adf</devicetype><images>2<", "<multifeeds>1<"},
         {"sheet multifeed=true\nsheet\n", "front1 rear1 front2 rear2 endofoutput",
          "ENDOFJOB</status><devicetype>adf</devicetype><images>4</images><pages>2</pages><multifeeds>1<", "<multifeeds>2<"},
-        {"coveropen\n", "coveropen", "COVEROPEN</status><devicetype>adf</devicetype><images>0<", "<othererrors>2<"},
+        {"coveropen\n", "coveropen", "COVEROPEN</status><devicetype>adf</devicetype><images>0<", "<othererrors>3<"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.script);
