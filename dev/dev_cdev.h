@@ -95,7 +95,7 @@ public:
     EDEVSTS GetCalibrateStatus();
     void SetCalibrateStatus(EDEVSTS status);
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
-    EDEVSTS DiagnosticBegin(bool quiet);
+    EDEVSTS DiagnosticBegin(bool quiet);  // quiet: parts aren't moved by their settings
     EDEVSTS DiagnosticRun(const char* name, const char* value);
     EDEVSTS DiagnosticGetInputResult(DeviceLog* log);
     EDEVSTS DiagnosticEnd();

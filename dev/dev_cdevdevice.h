@@ -20,7 +20,7 @@ struct DeviceLog;
 
 class CDevDevice {
 public:
-    CDevDevice(CDatabase* database, CDev* device);
+    CDevDevice(CDatabase* database, CDev* device);  // both outlive the host
     ~CDevDevice();  // sends nothing: Unload comes first
     CDevDevice(const CDevDevice&) = delete;
     CDevDevice& operator=(const CDevDevice&) = delete;

@@ -102,9 +102,11 @@ std::string Scanner::ScriptName(const Element& command)
 
 std::string Scanner::Handle(const Element& command, std::string& reports)
 {
-    std::string status;
-    if (IsRefused(command, status))
-        return status;
+    const std::string refusal = m_script.TakeAnswer(ScriptName(command));
+    if (refusal == "exception")
+        throw std::runtime_error("as the script says");
+    if (!refusal.empty())
+        return refusal;
     for (const Command& known : kCommands) {
         if (command.name != known.name)
             continue;
@@ -114,22 +116,6 @@ std::string Scanner::Handle(const Element& command, std::string& reports)
     }
     OsLogError("unknown command...<%s>", command.name.c_str());
     return "fail";
-}
-
-bool Scanner::IsRefused(const Element& command, std::string& status)
-{
-    const std::string name = ScriptName(command);
-    for (ScriptAnswer& answer : m_script.answers) {
-        if (answer.command != name || answer.times == 0)
-            continue;
-        if (answer.times > 0)
-            --answer.times;
-        status = answer.status;
-        if (status == "exception")
-            throw std::runtime_error("as the script says");
-        return true;
-    }
-    return false;
 }
 
 std::string Scanner::PassThrough(const Element& command, std::string& reports)

@@ -31,7 +31,6 @@ private:
     static const Command kCommands[];
 
     std::string Handle(const Element& command, std::string& reports);
-    bool IsRefused(const Element& command, std::string& status);
 
     std::string Accept(const Element&, std::string&) { return "success"; }
     std::string PassThrough(const Element& command, std::string& reports);

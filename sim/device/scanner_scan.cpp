@@ -117,10 +117,7 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
         return "success";
     if (m_feeder || m_order.empty())
         return "invalidstate";
-    std::vector<ScriptAnswer> answers = std::move(m_script.answers);  // those that were used up stay so
-    m_script = Script::Read();
-    m_script.answers = std::move(answers);
-
+    m_script.ReadAgain();
     if (WarmUp(reports))
         return "lampswarming";
 

@@ -102,6 +102,24 @@ Script Script::Read()
     return script;
 }
 
+void Script::ReadAgain()
+{
+    Script former = std::exchange(*this, Read());
+    answers = std::move(former.answers);
+    pads = std::move(former.pads);
+}
+
+std::string Script::TakeAnswer(const std::string& command)
+{
+    for (ScriptAnswer& answer : answers) {
+        if (answer.command != command || answer.times == 0)
+            continue;
+        answer.times -= answer.times > 0;
+        return answer.status;
+    }
+    return "";
+}
+
 void ScriptLog(const std::string& command, const std::string& content)
 {
     const char* const file = ScriptFile();

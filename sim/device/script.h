@@ -77,6 +77,9 @@ struct Script {
     bool refills = false;  // there is always enough paper
 
     static Script Read();
+    void ReadAgain();  // but for answers and pads: those that were used up stay so
+    // The status that a command is refused with; empty when it isn't.
+    std::string TakeAnswer(const std::string& command);
     static ScriptStep Page() { return {.kind = ScriptStep::Sheet, .width = 10200, .height = 13200}; }
 };
 

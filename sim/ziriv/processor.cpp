@@ -72,11 +72,8 @@ std::string Processor::Do(const Element& command, std::string& reports)
     const std::string name = m_name + "." + command.name;
     if (command.name == "interfaceopen")
         m_script = Script::Read();
-    for (ScriptAnswer& answer : m_script.answers)
-        if (answer.command == name && answer.times != 0) {
-            answer.times -= answer.times > 0;
-            return answer.status;
-        }
+    if (const std::string refusal = m_script.TakeAnswer(name); !refusal.empty())
+        return refusal;
     for (const Command& known : kCommands)
         if (command.name == known.name)
             return (this->*known.handler)(command, reports);
@@ -125,9 +122,7 @@ std::string Processor::MessageRelay(const Element&, std::string&)
 
 std::string Processor::ScanBegin(const Element&, std::string&)
 {
-    Script former = std::exchange(m_script, Script::Read());
-    m_script.answers = std::move(former.answers);  // those that were used up stay so
-    m_script.pads = std::move(former.pads);
+    m_script.ReadAgain();
     m_hasinput = false;
     return "success";
 }
