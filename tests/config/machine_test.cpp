@@ -1,4 +1,8 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/stat.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -78,6 +82,36 @@ TEST(Machine, NamesTheDisplays)
     EXPECT_STREQ(COsCfg::GetVideoInfo(), "<reportvideoinfo><videoinfo><description><![CDATA[VMware SVGA II Adapter]]></description>"
                                          "</videoinfo></reportvideoinfo>");
     EXPECT_TRUE(COsCfg::IsVirtualMachine());
+}
+
+// A program without a terminal gets a window for its questions. The screen is one in memory.
+TEST(Machine, OpensAConsole)
+{
+    for (const char* const desktop : {"/usr/bin/mate-terminal", "/usr/bin/gnome-terminal", "/usr/bin/konsole"})
+        if (std::filesystem::exists(desktop))
+            GTEST_SKIP() << desktop << " comes first, and needs a desktop";
+    const OsTestInstallation installation;
+    const std::string answer = installation.Var("/answer");
+    std::filesystem::create_directories(installation.Var());
+    ASSERT_EQ(mkfifo(answer.c_str(), 0600), 0);
+    FILE* const screen = popen("echo $$; exec Xvfb -displayfd 1 -nolisten tcp 2>/dev/null", "r");
+    int server = 0;
+    int display = -1;
+    ASSERT_EQ(fscanf(screen, "%d%d", &server, &display), 2);
+    setenv("DISPLAY", (":" + std::to_string(display)).c_str(), 1);
+
+    std::string arguments[] = {"tarnix", "sh", "-c", "test -t 0 && echo \"$0\" >" + answer, "a b"};
+    char* pointers[] = {arguments[0].data(), arguments[1].data(), arguments[2].data(), arguments[3].data(), arguments[4].data()};
+    EXPECT_FALSE(COsCfg::CreateConsole(1, pointers, false, true));
+    EXPECT_TRUE(COsCfg::CreateConsole(5, pointers, false, true));
+    pollfd written = {open(answer.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC), POLLIN, 0};
+    char text[16] = "";
+    EXPECT_EQ(poll(&written, 1, 30000), 1);
+    EXPECT_EQ(read(written.fd, text, sizeof text - 1), 4);
+    EXPECT_STREQ(text, "a b\n");
+    close(written.fd);
+    kill(server, SIGTERM);
+    pclose(screen);
 }
 
 TEST(Machine, ListsTheEnvironment)
