@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "db/core/db_cdbdatum.h"
 #include "tests/items/support/rules.h"
 
 TEST(WindowRules, FollowThePaper)
@@ -22,4 +23,28 @@ TEST(WindowRules, FollowThePaper)
         {"a scanner without colour begins with its bitonal camera", "everything -imageformat=rgb_24", {},
          {"frontbitonal.windowenabled=true", "frontcolor.windowenabled@0"}},
     });
+}
+
+// Windows cut further images out of a page. They have values of their own, within the limits that the page has.
+TEST(WindowRules, FurtherWindowsHaveValuesOfTheirOwn)
+{
+    const OsTestInstallation installation;
+    const OsTestDriverServices services;
+    OsTestDatabase database("everything");
+    CDbDatum* const page = OsTestFindSetting(database.Get(), "frontcolor.FRAMEWIDTH");
+    CDbDatum* const front = OsTestFindSetting(database.Get(), "frontcolor_02.FRAMEWIDTH");
+    CDbDatum* const rear = OsTestFindSetting(database.Get(), "rearcolor_02.FRAMEWIDTH");
+    ASSERT_EQ(front->GetWindow(), 2);
+    const int width = database->GetCurrentLong(page);
+    const int most = database->RangeGetCurrentMax(page);
+
+    EXPECT_EQ(database->RangeSetCurrent(front, 1200, 600, 2400, 1), DB_STS_SUCCESS);
+    EXPECT_EQ(database->GetCurrentLong(front), 1200);
+    EXPECT_EQ(database->CopySideToSide(rear, front), OS_STS_SUCCESS);
+    EXPECT_EQ(database->GetCurrentLong(rear), 1200);
+    EXPECT_NE(database->SetCurrentLong(front, most + 1, false), DB_STS_SUCCESS);
+    EXPECT_EQ(database->ResetCurrent(front), DB_STS_SUCCESS);
+    EXPECT_EQ(database->GetCurrentLong(front), database->GetDefaultLong(page));
+    EXPECT_EQ(database->GetCurrentLong(page), width);
+    EXPECT_EQ(database->RangeGetCurrentMax(page), most);
 }
