@@ -3,6 +3,7 @@
 #include "drv/drv_cdriver.h"
 
 #include <chrono>
+#include <cstring>
 #include <string>
 #include <thread>
 
@@ -64,9 +65,14 @@ void CDriver::SetState(EDRVSTATE state)
 
 const char* CDriver::Process(const char* task)
 {
-    OsLogProgress("<APP2DRV>%s</APP2DRV>", task);
+    // While a scan waits for paper, a front end may ask for images all night: only its first vain question is logged.
+    const bool asksagain = m_asksinvain && strstr(task, "<getoutput");
+    if (!asksagain)
+        OsLogProgress("<APP2DRV>%s</APP2DRV>", task);
     const char* const reply = m_commands->Process(task);
-    OsLogProgress("<DRV2APP>%s</DRV2APP>", reply);
+    m_asksinvain = strstr(reply, "<status>noimageready</status>");
+    if (!asksagain || !m_asksinvain)
+        OsLogProgress("<DRV2APP>%s</DRV2APP>", reply);
     return reply;
 }
 
