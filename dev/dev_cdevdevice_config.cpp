@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr EDBID_FIRMWARE kDevFeeder = DB_ID_FIRMWARE_ENUM_ADF;
 constexpr char kDevPassThrough[] = "passthroughdevicemanager";
 
 bool DevIsMissing(const char* text, const char* name)
@@ -186,7 +185,7 @@ EDEVSTS CDevDevice::GetConsumableMeters(char** text)
     DevCommand command(this, "getconsumablemeters");
     if (!command)
         return DEV_STS_FAIL;
-    const char* const reply = command.Exchange(kDevFeeder);
+    const char* const reply = command.Exchange(kDevAdf);
     if (!reply) {
         OsLogSerious("ScannerEntry failed...");
         return DEV_STS_FAIL;
@@ -199,7 +198,7 @@ EDEVSTS CDevDevice::GetConsumableMeters(char** text)
     const char* const end = start ? strstr(start, "</reportconsumablemeters>") : nullptr;
     if (end)
         memcpy(*text, start + sizeof kStart - 1, end - (start + sizeof kStart - 1));
-    return Dispatch(reply, m_database, false, kDevFeeder);
+    return Dispatch(reply, m_database, false, kDevAdf);
 }
 
 // ---- Texts that are handed on as they are ----
@@ -210,7 +209,7 @@ EDEVSTS CDevDevice::SendText(const char* name, const char* inner, const char* te
     if (!command)
         return DEV_STS_FAIL;
     command->AddPassThrough(text);
-    return command.Send(kDevFeeder, m_database);
+    return command.Send(kDevAdf, m_database);
 }
 
 EDEVSTS CDevDevice::SetConsumableMeter(const char* text)

@@ -17,9 +17,6 @@
 
 namespace {
 
-constexpr EDBID_FIRMWARE kDevAdf = DB_ID_FIRMWARE_ENUM_ADF;
-constexpr EDBID_FIRMWARE kDevFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 bool DevIncludes(EDBID_FIRMWARE slots, EDBID_FIRMWARE slot)
 {
     return slots == slot || slots == kDevBothModules;

@@ -13,9 +13,6 @@
 #include "dev/dev_configtext.h"
 #include "os/core/os_habits.h"
 
-static constexpr EDBID_FIRMWARE kCompleteAdf = DB_ID_FIRMWARE_ENUM_ADF;
-static constexpr EDBID_FIRMWARE kCompleteFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 // The settings whose values live in the scanner, in the order in which their callbacks are registered.
 struct CompleteValue {
     EDBID setting;
@@ -90,17 +87,17 @@ EDEVSTS CDevImpl::CompleteOpen(bool calledback)
     if (!RegisterModuleCallbacks())
         return DEV_STS_FAIL;
     GetEcdo();
-    if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_PROCESSING, kCompleteAdf))
-        ziriv->GetVersion(UseZiriv(DEV_ZIRIV_PROCESSING, kCompleteFlatbed));
+    if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_PROCESSING, kDevAdf))
+        ziriv->GetVersion(UseZiriv(DEV_ZIRIV_PROCESSING, kDevFlatbed));
     if (m_pod->drivertype != DEV_DRIVER_STI)
         ConnectValues();
-    MessageRelay(kCompleteAdf);
-    MessageRelay(kCompleteFlatbed);
+    MessageRelay(kDevAdf);
+    MessageRelay(kDevFlatbed);
     ChooseProfile();
     CreateReportInquiry();
 
-    for (const EDBID_FIRMWARE firmware : {kCompleteAdf, kCompleteFlatbed}) {
-        if (!m_pod->devdata || !(firmware == kCompleteAdf ? HasFeeder() : HasFlatbed()))
+    for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed}) {
+        if (!m_pod->devdata || !(firmware == kDevAdf ? HasFeeder() : HasFlatbed()))
             continue;
         m_pod->devdata->CreateOnlineFile(firmware, m_pod->database);
         m_pod->devdata->UpdateDeviceXml(firmware, m_pod->database, m_pod->dev);
@@ -129,8 +126,8 @@ bool CDevImpl::RegisterModuleCallbacks()
         }
         return true;
     };
-    return (!HasFeeder() || add(kCompleteAdf, CallBackButtonEventAdf)) &&
-           (!HasFlatbed() || add(kCompleteFlatbed, CallBackButtonEventFlatbed));
+    return (!HasFeeder() || add(kDevAdf, CallBackButtonEventAdf)) &&
+           (!HasFlatbed() || add(kDevFlatbed, CallBackButtonEventFlatbed));
 }
 
 void CDevImpl::ConnectValues()
@@ -160,12 +157,12 @@ void CDevImpl::ConnectValues()
 void CDevImpl::MessageRelay(EDBID_FIRMWARE firmware)
 {
     CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, firmware);
-    if (firmware == kCompleteAdf) {
+    if (firmware == kDevAdf) {
         if (!ziriv || !ziriv->HaveAdfZiriv()) {
             OsLogDebug("Skip message relay - no adf ziriv");
             return;
         }
-    } else if (firmware == kCompleteFlatbed) {
+    } else if (firmware == kDevFlatbed) {
         if (!HasFlatbed())
             return;
         if (!ziriv || !ziriv->HaveFlatbedZiriv()) {

@@ -11,9 +11,6 @@
 
 namespace {
 
-constexpr EDBID_FIRMWARE kDiagAdf = DB_ID_FIRMWARE_ENUM_ADF;
-constexpr EDBID_FIRMWARE kDiagFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 // Put back to their defaults when diagnostics begin, in this order.
 constexpr EDBID kDiagParts[] = {
     DB_ID_DIAGCOOLINGFAN, DB_ID_DIAGFEEDERCLUTCH, DB_ID_DIAGFRONTLAMPS,     DB_ID_DIAGREARLAMPS, DB_ID_DIAGREAREXIT,
@@ -87,8 +84,8 @@ int DiagNextPosition(EDBID id, int last, unsigned sources)
 // To both modules. The first refusal counts.
 EDEVSTS CDevImpl::DiagnosticSend(EDEVSTS (CDevDevice::*command)(EDBID_FIRMWARE))
 {
-    const EDEVSTS status = (m_pod->devdevice->*command)(kDiagAdf);
-    const EDEVSTS flatbed = HasFlatbed() ? (m_pod->devdevice->*command)(kDiagFlatbed) : DEV_STS_SUCCESS;
+    const EDEVSTS status = (m_pod->devdevice->*command)(kDevAdf);
+    const EDEVSTS flatbed = HasFlatbed() ? (m_pod->devdevice->*command)(kDevFlatbed) : DEV_STS_SUCCESS;
     return status != DEV_STS_SUCCESS ? status : flatbed;
 }
 

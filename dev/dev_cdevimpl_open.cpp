@@ -18,21 +18,18 @@
 #include "os/usb/os_cosusb.h"
 #include "os/xml/os_cosxmltask.h"
 
-static constexpr EDBID_FIRMWARE kOpenAdf = DB_ID_FIRMWARE_ENUM_ADF;
-static constexpr EDBID_FIRMWARE kOpenFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 // ---- Interface open ----
 
 EDEVSTS CDevImpl::InterfaceOpen(EDEVDRIVER driver, CDev* dev)
 {
     DevImplPod& pod = *m_pod;
     pod.drivertype = driver;
-    pod.firmwarecurrent = kOpenAdf;
+    pod.firmwarecurrent = kDevAdf;
     pod.firmwaresetup = kDevNoModule;
 
     if (!CreateHosts(dev))
         return DEV_STS_FAIL;
-    ConfigureDevZiriv(kOpenAdf);
+    ConfigureDevZiriv(kDevAdf);
 
     const bool monitor = driver == DEV_DRIVER_WIA || driver == DEV_DRIVER_STI;
     const bool nomodules = monitor && pod.database->GetDefaultLongFromId(DB_ID_FIRMWARE) == DB_ID_FIRMWARE_ENUM_FLATBED;
@@ -64,10 +61,10 @@ bool CDevImpl::CreateHosts(CDev* dev)
             host = OsNew<CDevZiriv>(role, firmware, name, database);
         made = made && host;
     };
-    create(pod.ziriv[kOpenAdf], DEV_ZIRIV_PROCESSING, kOpenAdf, "zirivadf");
-    create(pod.zirivdrvlet[kOpenAdf], DEV_ZIRIV_DRVLET, kOpenAdf, "drvletquarnadf");
-    create(pod.ziriv[kOpenFlatbed], DEV_ZIRIV_PROCESSING, kOpenFlatbed, "zirivflatbed");
-    create(pod.zirivdrvlet[kOpenFlatbed], DEV_ZIRIV_DRVLET, kOpenFlatbed, "drvletquarnflatbed");
+    create(pod.ziriv[kDevAdf], DEV_ZIRIV_PROCESSING, kDevAdf, "zirivadf");
+    create(pod.zirivdrvlet[kDevAdf], DEV_ZIRIV_DRVLET, kDevAdf, "drvletquarnadf");
+    create(pod.ziriv[kDevFlatbed], DEV_ZIRIV_PROCESSING, kDevFlatbed, "zirivflatbed");
+    create(pod.zirivdrvlet[kDevFlatbed], DEV_ZIRIV_DRVLET, kDevFlatbed, "drvletquarnflatbed");
     if (!made)
         OsLogSerious("OsMemNew failed...");
     return made;
@@ -111,26 +108,26 @@ void CDevImpl::StartDataThread()
 EDEVSTS CDevImpl::OpenModules()
 {
     CDevDevice* const device = m_pod->devdevice;
-    if (const EDEVSTS status = device->Load(kOpenAdf, false)) {
+    if (const EDEVSTS status = device->Load(kDevAdf, false)) {
         OsLogError("Failed to load library %d...", status);
         return status;
     }
-    if (const EDEVSTS status = device->InterfaceOpen(kOpenAdf, UseZiriv(DEV_ZIRIV_PROCESSING, kOpenAdf)->HaveAdfZiriv())) {
+    if (const EDEVSTS status = device->InterfaceOpen(kDevAdf, UseZiriv(DEV_ZIRIV_PROCESSING, kDevAdf)->HaveAdfZiriv())) {
         OsLogError("Failed to open interface %d...", status);
-        device->Unload(kOpenAdf, m_pod->devdata);
+        device->Unload(kDevAdf, m_pod->devdata);
         return status;
     }
     if (!HasFlatbed())
         return DEV_STS_SUCCESS;
 
-    ConfigureDevZiriv(kOpenFlatbed);
-    if (const EDEVSTS status = device->Load(kOpenFlatbed, true)) {
+    ConfigureDevZiriv(kDevFlatbed);
+    if (const EDEVSTS status = device->Load(kDevFlatbed, true)) {
         OsLogError("***Running without flatbed: failed to load library %d...", status);
         DropFlatbed();
         return DEV_STS_SUCCESS;
     }
-    const bool haveziriv = UseZiriv(DEV_ZIRIV_PROCESSING, kOpenFlatbed)->HaveFlatbedZiriv();
-    if (const EDEVSTS status = device->InterfaceOpen(kOpenFlatbed, haveziriv)) {
+    const bool haveziriv = UseZiriv(DEV_ZIRIV_PROCESSING, kDevFlatbed)->HaveFlatbedZiriv();
+    if (const EDEVSTS status = device->InterfaceOpen(kDevFlatbed, haveziriv)) {
         OsLogError("***Running without flatbed: failed to open interface %d...", status);
         DropFlatbed();
     }
@@ -153,8 +150,8 @@ EDEVSTS CDevImpl::OpenDriverEvent()
 
 void CDevImpl::DropFlatbed()
 {
-    m_pod->devdevice->Unload(kOpenFlatbed, m_pod->devdata);
-    if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, kOpenFlatbed))
+    m_pod->devdevice->Unload(kDevFlatbed, m_pod->devdata);
+    if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, kDevFlatbed))
         ziriv->Unload();
     m_pod->database->ConfigDelete("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
 }
@@ -163,11 +160,11 @@ void CDevImpl::DropFlatbed()
 
 EDEVSTS CDevImpl::ConfigureDevZiriv(EDBID_FIRMWARE firmware)
 {
-    if (firmware != kOpenAdf && firmware != kOpenFlatbed) {
+    if (firmware != kDevAdf && firmware != kDevFlatbed) {
         OsLogSerious("bad a_edbidfirmware...%d", firmware);
         return DEV_STS_FAIL;
     }
-    const bool adf = firmware == kOpenAdf;
+    const bool adf = firmware == kDevAdf;
     EDEVSTS status = UseZiriv(DEV_ZIRIV_PROCESSING, firmware)->CheckForZirivInterfaceOpen();
     if (status == DEV_STS_SUCCESS)
         status = UseZiriv(DEV_ZIRIV_DRVLET, firmware)->CheckForZirivInterfaceOpen();
@@ -199,7 +196,7 @@ EDEVSTS CDevImpl::ConfigureDevZiriv(EDBID_FIRMWARE firmware)
 
 CDevZiriv* CDevImpl::UseZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware)
 {
-    const int slot = firmware == kOpenFlatbed ? kOpenFlatbed : kOpenAdf;
+    const int slot = firmware == kDevFlatbed ? kDevFlatbed : kDevAdf;
     CDevZiriv* const active = m_pod->zirivactive[slot];
     CDevZiriv* const processing = m_pod->ziriv[slot];
     CDevZiriv* const drvlet = m_pod->zirivdrvlet[slot];
@@ -217,8 +214,8 @@ CDevZiriv* CDevImpl::UseZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware)
 // The slots whose host in use has something to do; a model without a flatbed has only the first.
 CDevImpl::ZirivSlots CDevImpl::GetZirivSlots()
 {
-    CDevZiriv* const adf = UseZiriv(DEV_ZIRIV_ACTIVE, kOpenAdf);
-    CDevZiriv* const flatbed = UseZiriv(DEV_ZIRIV_ACTIVE, kOpenFlatbed);
+    CDevZiriv* const adf = UseZiriv(DEV_ZIRIV_ACTIVE, kDevAdf);
+    CDevZiriv* const flatbed = UseZiriv(DEV_ZIRIV_ACTIVE, kDevFlatbed);
     ZirivSlots slots;
     slots.adf = adf && adf->HaveAdfZirivOrDrvlet() ? adf : nullptr;
     slots.flatbed = flatbed && flatbed->HaveFlatbedZirivOrDrvlet() ? flatbed : nullptr;
@@ -243,7 +240,7 @@ EDEVSTS CDevImpl::ZirivInterfaceOpen()
         first->Unload();
     }
     if (status != DEV_STS_SUCCESS) {
-        m_pod->devdevice->Unload(both ? kDevBothModules : slots.adf ? kOpenAdf : kOpenFlatbed, m_pod->devdata);
+        m_pod->devdevice->Unload(both ? kDevBothModules : slots.adf ? kDevAdf : kDevFlatbed, m_pod->devdata);
         return status;
     }
     if (!both)
@@ -272,7 +269,7 @@ void CDevImpl::InterfaceClose()
     if (m_pod->diagnostic.nesting > 1)
         m_pod->diagnostic.nesting = 1;
     DiagnosticEnd();
-    for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed})
+    for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed})
         if (CDevZiriv* const host = m_pod->zirivactive[firmware])
             host->Unload();
     if (m_pod->devdevice)
@@ -304,7 +301,7 @@ CDevImpl::~CDevImpl()
     OsDelete(pod.devdatasocket);
     OsDelete(pod.scan.image);
     OsDelete(pod.devdevice);
-    for (const EDBID_FIRMWARE firmware : {kOpenAdf, kOpenFlatbed}) {
+    for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed}) {
         pod.zirivactive[firmware] = nullptr;
         OsDelete(pod.ziriv[firmware]);
         OsDelete(pod.zirivdrvlet[firmware]);

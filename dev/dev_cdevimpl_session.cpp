@@ -19,9 +19,6 @@
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_cosxml.h"
 
-static constexpr EDBID_FIRMWARE kSessionAdf = DB_ID_FIRMWARE_ENUM_ADF;
-static constexpr EDBID_FIRMWARE kSessionFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
@@ -67,7 +64,7 @@ EDEVSTS CDevImpl::BeginSessions()
         status = BeginBothSessions();
         if (status == DEV_STS_FAIL)
             return status;
-    } else if (loaded == kSessionAdf || loaded == kSessionFlatbed) {
+    } else if (loaded == kDevAdf || loaded == kDevFlatbed) {
         status = device->SessionBegin(m_pod->messageproc, static_cast<EDBID_FIRMWARE>(loaded), CompleteOpenCallback, this);
         if (status != DEV_STS_SUCCESS) {
             OsLogError("Failed to begin session %d...", status);
@@ -92,11 +89,11 @@ EDEVSTS CDevImpl::BeginSessions()
 EDEVSTS CDevImpl::BeginBothSessions()
 {
     CDevDevice* const device = m_pod->devdevice;
-    if (HasFlatbed() && device->SessionBegin(m_pod->messageproc, kSessionFlatbed, CompleteOpenCallback, this) == DEV_STS_FAIL) {
+    if (HasFlatbed() && device->SessionBegin(m_pod->messageproc, kDevFlatbed, CompleteOpenCallback, this) == DEV_STS_FAIL) {
         OsLogError("SessionBegin failed for the flatbed...%d", DEV_STS_FAIL);
         DropFlatbed();
     }
-    const EDEVSTS status = device->SessionBegin(m_pod->messageproc, kSessionAdf, CompleteOpenCallback, this);
+    const EDEVSTS status = device->SessionBegin(m_pod->messageproc, kDevAdf, CompleteOpenCallback, this);
     if (status == DEV_STS_FAIL) {
         OsLogError("SessionBegin failed for the adf...%d", status);
         return status;
@@ -138,14 +135,14 @@ void CDevImpl::SessionBounce()
 void CDevImpl::NotifyDeviceStatusDeviceOnline(EDBID_FIRMWARE firmware, bool online)
 {
     OS_FORWARD(m_pod->devdevice);
-    if (firmware != kSessionAdf && firmware != kSessionFlatbed && firmware != kDevBothModules) {
+    if (firmware != kDevAdf && firmware != kDevFlatbed && firmware != kDevBothModules) {
         OsLogDebug("Skip powersuspend");
         return;
     }
-    if (firmware == kSessionFlatbed || (firmware == kDevBothModules && HasFlatbed()))
-        m_pod->devdevice->NotifyDeviceStatusDeviceOnline(kSessionFlatbed, online);
-    if (firmware != kSessionFlatbed)
-        m_pod->devdevice->NotifyDeviceStatusDeviceOnline(kSessionAdf, online);
+    if (firmware == kDevFlatbed || (firmware == kDevBothModules && HasFlatbed()))
+        m_pod->devdevice->NotifyDeviceStatusDeviceOnline(kDevFlatbed, online);
+    if (firmware != kDevFlatbed)
+        m_pod->devdevice->NotifyDeviceStatusDeviceOnline(kDevAdf, online);
 }
 
 void CDevImpl::NotifyDeviceStatusDeviceOnline(bool online)

@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr EDBID_FIRMWARE kValueAdf = DB_ID_FIRMWARE_ENUM_ADF;
-constexpr EDBID_FIRMWARE kValueFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-
 template <class... States>
 constexpr unsigned ValueStates(States... states)
 {
@@ -84,9 +81,9 @@ EOSSTS ValueSet(const Value& value, bool record)
 
 EOSSTS GetMagnification(const Value& value)
 {
-    if (!value.IsIdle(kValueGet) || value.database->GetFirmware() != kValueAdf)
+    if (!value.IsIdle(kValueGet) || value.database->GetFirmware() != kDevAdf)
         return OS_STS_SUCCESS;
-    return ValueGet(value, kValueAdf, true);
+    return ValueGet(value, kDevAdf, true);
 }
 
 EOSSTS SetMagnification(const Value& value)
@@ -96,7 +93,7 @@ EOSSTS SetMagnification(const Value& value)
 
 EOSSTS GetIndexing(const Value& value)
 {
-    return value.IsIdle(kValueGetIndex) ? ValueGet(value, kValueAdf, true) : OS_STS_SUCCESS;
+    return value.IsIdle(kValueGetIndex) ? ValueGet(value, kDevAdf, true) : OS_STS_SUCCESS;
 }
 
 EOSSTS SetIndexing(const Value& value)
@@ -106,7 +103,7 @@ EOSSTS SetIndexing(const Value& value)
 
 EOSSTS GetImageAddress(const Value& value)
 {
-    return value.IsIdle(kValueGetAddress) ? ValueGet(value, kValueAdf, true) : OS_STS_SUCCESS;
+    return value.IsIdle(kValueGetAddress) ? ValueGet(value, kDevAdf, true) : OS_STS_SUCCESS;
 }
 
 EOSSTS GetTime(const Value& value)
@@ -124,9 +121,9 @@ EOSSTS SetPowerSaving(const Value& value)
 {
     if (!value.MayTalk(kValueSetByUser))
         return OS_STS_SUCCESS;
-    value.host->SetConfig(kValueAdf, value.id);
+    value.host->SetConfig(kDevAdf, value.id);
     if (value.device->HasFlatbed())
-        value.host->SetConfig(kValueFlatbed, value.id);
+        value.host->SetConfig(kDevFlatbed, value.id);
     return OS_STS_SUCCESS;
 }
 
@@ -136,11 +133,11 @@ EOSSTS SetPowerOff(const Value& value)
     if (!value.MayTalk(kValueSetByUser))
         return OS_STS_SUCCESS;
     const EDBID_FIRMWARE former = value.database->GetEdbidFirmwareForceDownload();
-    value.database->SetEdbidFirmwareForceDownload(kValueAdf);
-    value.host->SetConfig(kValueAdf, value.id);
+    value.database->SetEdbidFirmwareForceDownload(kDevAdf);
+    value.host->SetConfig(kDevAdf, value.id);
     if (value.device->HasFlatbed()) {
-        value.database->SetEdbidFirmwareForceDownload(kValueFlatbed);
-        value.host->SetConfig(kValueFlatbed, value.id);
+        value.database->SetEdbidFirmwareForceDownload(kDevFlatbed);
+        value.host->SetConfig(kDevFlatbed, value.id);
     }
     value.database->SetEdbidFirmwareForceDownload(former);
     return OS_STS_SUCCESS;
@@ -195,7 +192,7 @@ EOSSTS GetMeter(const Value& value)
 // A flatbed has no lamp for the rear side.
 EOSSTS GetMeterRear(const Value& value)
 {
-    return value.database->GetFirmware() == kValueAdf ? GetMeter(value) : OS_STS_SUCCESS;
+    return value.database->GetFirmware() == kDevAdf ? GetMeter(value) : OS_STS_SUCCESS;
 }
 
 EOSSTS SetMeter(const Value& value)
@@ -226,7 +223,7 @@ EOSSTS MovePart(const Value& value)
 
 EOSSTS MoveFeederPart(const Value& value)
 {
-    return value.database->GetFirmware() == kValueFlatbed ? OS_STS_SUCCESS : MovePart(value);
+    return value.database->GetFirmware() == kDevFlatbed ? OS_STS_SUCCESS : MovePart(value);
 }
 
 EOSSTS ShowOnline(const Value& value)

@@ -150,6 +150,8 @@ enum EDEVCMDTYPE : int32_t { DEV_CMDTYPE_SET = 0, DEV_CMDTYPE_GET = 1 };
 
 // The slots of the scanner's modules are those of EDBID_FIRMWARE; some operations also take none or both.
 inline constexpr EDBID_FIRMWARE kDevNoModule = static_cast<EDBID_FIRMWARE>(0);
+inline constexpr EDBID_FIRMWARE kDevAdf = DB_ID_FIRMWARE_ENUM_ADF;
+inline constexpr EDBID_FIRMWARE kDevFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 inline constexpr EDBID_FIRMWARE kDevBothModules = static_cast<EDBID_FIRMWARE>(3);
 inline constexpr int kDevModuleSlots = 4;
 
