@@ -18,7 +18,6 @@
 namespace {
 
 constexpr int kDevDataLockMs = 5000;
-constexpr uint32_t kDevDataTextBytes = 65536;
 constexpr EDBID kDevDataMeters[] = {DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR,
                                     DB_ID_METERPAGECOUNT, DB_ID_METERPOWER,     DB_ID_METERREAREXIT,
                                     DB_ID_METERTRANSPORT, DB_ID_METERTRAY};
@@ -137,7 +136,7 @@ EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, C
     const bool flatbed = firmware == DB_ID_FIRMWARE_ENUM_FLATBED;
     const char* const devicetype = flatbed ? DevConfigText(database, "devicetypeflatbed") : "adf";
 
-    COsXmlTask text(nullptr, kDevDataTextBytes);
+    COsXmlTask text(nullptr, kDevTaskBytes);
     text.StartNonTask("device", 1);
     text.AddArgumentCheck("model", database->GetModelName(firmware));
     text.AddArgumentCheck("serialnumber", DevConfigText(database, "serialnumber"));

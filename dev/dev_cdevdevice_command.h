@@ -6,8 +6,6 @@
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
-inline constexpr uint32_t kDevTaskBytes = 65536;
-
 // For the replies to commands of other threads than the front end's, which may be using the settings.
 inline constexpr bool kDevSettingsStay = true;
 

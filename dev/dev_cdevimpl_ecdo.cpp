@@ -211,7 +211,6 @@ static bool EcdoFillChoices(const EcdoLists& adf, const EcdoLists* flatbed, DbEc
 
 EDEVSTS CDevImpl::GetEcdo()
 {
-    constexpr unsigned kTaskSize = 65536;
     CDatabase* const database = m_pod->database;
     database->ConfigSetNumber("gotecdovalues", 0, DB_CONFIGTARGET_MODEL);
 
@@ -223,7 +222,7 @@ EDEVSTS CDevImpl::GetEcdo()
     EcdoInitFirst(header->ecdo[0], none, "normal");
     EcdoInitFirst(customheader->ecdo[0], none, "discovery");
 
-    const std::unique_ptr<COsXmlTask> task(OsNew<COsXmlTask>(nullptr, kTaskSize));
+    const std::unique_ptr<COsXmlTask> task(OsNew<COsXmlTask>(nullptr, kDevTaskBytes));
     const std::unique_ptr<EcdoLists> adf(OsNew<EcdoLists>());
     const std::unique_ptr<EcdoLists> flatbed(OsNew<EcdoLists>());
     if (!task || !adf || !flatbed) {

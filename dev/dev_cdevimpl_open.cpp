@@ -73,12 +73,11 @@ bool CDevImpl::CreateHosts(CDev* dev)
 // What can't be made stays null, and the open goes on: whoever needs it tests for it.
 void CDevImpl::CreateSessionObjects()
 {
-    constexpr unsigned kInquirySize = 65536;
     DevImplPod& pod = *m_pod;
     pod.diagnostic.thread = OsNew<COsThread>();
     pod.calibration.thread = OsNew<COsThread>();
     pod.events.event = OsNew<COsSync>();
-    pod.inquirytask = OsNew<COsXmlTask>(nullptr, kInquirySize);
+    pod.inquirytask = OsNew<COsXmlTask>(nullptr, kDevTaskBytes);
     pod.imgqueue = OsNew<CImgQueue>(kDevImageQueueSlots, pod.driver ? pod.driver->GetDrvAssistant() : nullptr);
     pod.devimageend = OsNew<CDevImageEnd>(this);
     pod.userinputqueue = OsNew<CImgQueue>(kDevUserInputQueueSlots, nullptr);

@@ -46,5 +46,8 @@ inline bool DevScanUsesZiriv(CDevImpl& devimpl, const char* command = nullptr)
     return ziriv && ziriv->UseImageProcessing(command, nullptr);
 }
 
+// Hands the feeder's module a text that is ready, within that command if there is one. Whether the module took it.
+bool DevScanSendText(CDevDevice& module, const char* text, const char* command = nullptr);
+
 // The other module of a scanner with two, when it wants to be told about this scan; else none.
 EDBID_FIRMWARE DevScanModuleToNotify(CDatabase* database, EDBID_FIRMWARE scanning);

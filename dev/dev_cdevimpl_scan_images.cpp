@@ -2,11 +2,9 @@
 // What the scan thread does with the answers of the scanner's module: images, ends of sheets, the end of the job.
 
 #include "dev/dev_cdevimpl_scan_run.h"
-#include "os/xml/os_cosxmltask.h"
 
 static constexpr int kScanNoImageMs = 5000;  // the module tells when there is one
 static constexpr int kScanNoImageShortMs = 500;
-static constexpr uint32_t kScanTaskBytes = 65536;
 static constexpr int kScanRoom = 8;  // entries that one answer and the workers may bring, and the final status
 
 DevScanRun::Next DevScanRun::Pass()
@@ -56,13 +54,7 @@ DevScanRun::Next DevScanRun::SendUserInput()
     const int size = static_cast<int>(COsMem::ReportimageSize());
     while (m_pod.userinputqueue->Pop(text, size, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) !=
            DEV_STS_NOIMAGEAVAILABLE) {
-        OsLogDebug("ScanThread: message to device manager <\n%s>...", text);
-        COsXmlTask task(nullptr, kScanTaskBytes);
-        task.StartTask(0, 0, nullptr, nullptr);
-        task.AddPassThrough(text);
-        task.FinalizeTask();
-        const char* const reply = m_module.ScannerEntry(DB_ID_FIRMWARE_ENUM_ADF, &task);
-        if (!reply || !DevScanHas(reply, "<status>success</status>")) {
+        if (!DevScanSendText(m_module, text)) {
             OsLogError("ScanThread: m_pimgqueueDeviceManagerScanThread failed %d...", 1);
             return &kDevEndBroken;
         }

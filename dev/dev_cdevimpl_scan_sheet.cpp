@@ -10,7 +10,20 @@
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
-static constexpr uint32_t kSheetTaskBytes = 65536;
+bool DevScanSendText(CDevDevice& module, const char* text, const char* command)
+{
+    OsLogDebug("ScanThread: message to device manager <\n%s>...", text);
+    COsXmlTask task(nullptr, kDevTaskBytes);
+    task.StartTask(0, 0, nullptr, nullptr);
+    if (command)
+        task.StartCommand(command, 1);
+    task.AddPassThrough(text);
+    if (command)
+        task.FinalizeCommand(command);
+    task.FinalizeTask();
+    const char* const reply = module.ScannerEntry(kDevAdf, &task);
+    return reply && strstr(reply, "<status>success</status>");
+}
 
 bool CDevImpl::DiscardBlankImage(const char* report)
 {
@@ -62,15 +75,7 @@ EDEVSTS CDevImpl::EjectParkedSheet()
 
     const std::string text = std::string("<appinput>\n\t<sortapppaperdestination>") + tray->lexicon +
                              "</sortapppaperdestination>\n</appinput>\n";
-    OsLogDebug("ScanThread: message to device manager <\n%s>...", text.c_str());
-    COsXmlTask task(nullptr, kSheetTaskBytes);
-    task.StartTask(0, 0, nullptr, nullptr);
-    task.StartCommand("passthroughdevicemanager", 1);
-    task.AddPassThrough(text.c_str());
-    task.FinalizeCommand("passthroughdevicemanager");
-    task.FinalizeTask();
-    const char* const reply = m_pod->devdevice->ScannerEntry(DB_ID_FIRMWARE_ENUM_ADF, &task);
-    if (reply && strstr(reply, "<status>success</status>"))
+    if (DevScanSendText(*m_pod->devdevice, text.c_str(), "passthroughdevicemanager"))
         return DEV_STS_SUCCESS;
     OsLogError("<appinput> command failed...");
     return DEV_STS_FAIL;

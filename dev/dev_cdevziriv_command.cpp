@@ -27,7 +27,7 @@ constexpr EDBCONFIGTARGET kCommandModel = DB_CONFIGTARGET_MODEL;
 // A command in a task of its own, so that threads needn't share one. Room: bytes of ready-made text that will be added.
 class ZirivCommand {
 public:
-    explicit ZirivCommand(const char* name, size_t room = 0) : m_task(nullptr, static_cast<uint32_t>(65536 + room)), m_name(name)
+    explicit ZirivCommand(const char* name, size_t room = 0) : m_task(nullptr, static_cast<uint32_t>(kDevTaskBytes + room)), m_name(name)
     {
         m_task.StartTask(0, 0, nullptr, nullptr);
         if (m_name)

@@ -155,6 +155,9 @@ inline constexpr EDBID_FIRMWARE kDevFlatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 inline constexpr EDBID_FIRMWARE kDevBothModules = static_cast<EDBID_FIRMWARE>(3);
 inline constexpr int kDevModuleSlots = 4;
 
+// Room for a command to a scanner's module or to image processing, and for the reports that the session writes.
+inline constexpr uint32_t kDevTaskBytes = 65536;
+
 using DevMessageProc = void (*)(EDEVDLG dialog, EDEVMSG message, char* text, int number, EDEVBUTTONS buttons);
 using DevCallback = EOSSTS (*)(void* data);
 

@@ -127,7 +127,7 @@ const char* CDrvProcessCommands::PassThroughDeviceManager()
     const DevResourceScope scanner(dev);
     if (scanner.status != DEV_STS_SUCCESS)
         return Answer(scanner.status);
-    COsXmlTask task(nullptr, static_cast<uint32_t>(65536 + m_content.size()));
+    COsXmlTask task(nullptr, static_cast<uint32_t>(kDevTaskBytes + m_content.size()));
     task.StartTask(0, 0, nullptr, nullptr);
     task.StartCommand(m_command->name, 1);
     task.AddPassThrough(m_content.c_str());
