@@ -13,7 +13,7 @@
 bool DevScanSendText(CDevDevice& module, const char* text, const char* command)
 {
     OsLogDebug("ScanThread: message to device manager <\n%s>...", text);
-    COsXmlTask task(nullptr, kDevTaskBytes);
+    COsXmlTask task(nullptr, static_cast<uint32_t>(kDevTaskBytes + strlen(text)));
     task.StartTask(0, 0, nullptr, nullptr);
     if (command)
         task.StartCommand(command, 1);
