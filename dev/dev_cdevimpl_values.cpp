@@ -77,6 +77,12 @@ EOSSTS ValueSet(const Value& value, bool record)
     return OS_STS_SUCCESS;
 }
 
+// Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
+const char* ValueDeviceType(CDatabase* database)
+{
+    return database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL) ? database->GetCurrentDeviceType() : nullptr;
+}
+
 // ---- The kinds of values ----
 
 EOSSTS GetMagnification(const Value& value)
@@ -149,11 +155,10 @@ EOSSTS GetSerialNumber(const Value& value)
         return OS_STS_SUCCESS;
     CDatabase* const database = value.database;
     const DpDeviceExchange exchange(database);
-    const bool bydevicetype = database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
-    value.device->SetDeviceStatusCallback(bydevicetype
-                                              ? value.host->GetSerialNumber(firmware, database->GetCurrentDeviceType())
-                                              : value.host->GetConfig(firmware, value.id));
+    const char* const devicetype = ValueDeviceType(database);
+    value.device->SetDeviceStatusCallback(devicetype ? value.host->GetSerialNumber(firmware, devicetype)
+                                                     : value.host->GetConfig(firmware, value.id));
     const char* number = DevConfigText(database, "serialnumber");
     if (!number[0])
         number = "00000000";
@@ -169,11 +174,10 @@ EOSSTS SetSerialNumber(const Value& value)
         return OS_STS_SUCCESS;
     CDatabase* const database = value.database;
     const DpDeviceExchange exchange(database);
-    const bool bydevicetype = database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
-    value.device->SetDeviceStatusCallback(bydevicetype
-                                              ? value.host->SetSerialNumber(firmware, database->GetCurrentDeviceType())
-                                              : value.host->SetConfig(firmware, value.id));
+    const char* const devicetype = ValueDeviceType(database);
+    value.device->SetDeviceStatusCallback(devicetype ? value.host->SetSerialNumber(firmware, devicetype)
+                                                     : value.host->SetConfig(firmware, value.id));
     return OS_STS_SUCCESS;
 }
 
