@@ -2,7 +2,8 @@
 // The device of a driver session: the single entry into the scanner's modules, the scan and its images.
 //
 // The driver calls for one command at a time. These may be called beside it, from any thread: events, messages and the last
-// error, GetDeviceStatus, ScanIsScanning and ScanRequestStop.
+// error, GetDeviceStatus, ScanIsScanning and ScanRequestStop. Texts that are returned stay the device's; the reply of a module
+// or of image processing holds until the same thread's next call.
 
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"

@@ -194,7 +194,8 @@ static void EcdoWriteQuestion(CDatabase* database, COsXmlTask& task)
 }
 
 // With a flatbed, only what both offer can be chosen. Whether there is anything but "(none)".
-static bool EcdoFillChoices(const EcdoLists& adf, const EcdoLists* flatbed, DbEcdoHeader* choices, DbEcdoCustomHeader* customchoices)
+static bool EcdoFillChoices(const EcdoLists& adf, const EcdoLists* flatbed, DbEcdoHeader* choices,
+                            DbEcdoCustomHeader* customchoices)
 {
     EcdoTable table(choices->ecdo);
     for (const char* const algorithm : {"pmcdo", "normalformdata", "normal"})

@@ -45,7 +45,8 @@ struct OutputEntry {
     EDEVSTS Take(CImgQueue& queue)
     {
         images = pages = pageimages = pagesides = 0;
-        const EDEVSTS status = queue.Pop(text.get(), static_cast<int>(size), &images, &pages, &pageimages, &pagesides, nullptr, 0, true);
+        const EDEVSTS status =
+            queue.Pop(text.get(), static_cast<int>(size), &images, &pages, &pageimages, &pagesides, nullptr, 0, true);
         if (status != DEV_STS_USERINPUT)
             COsXml::GetContent(text.get(), "<reportimage>", "</reportimage>", text.get(), size, false);
         return status;
