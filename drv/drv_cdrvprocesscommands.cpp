@@ -9,6 +9,7 @@
 #include "db/core/db_simulate.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvguiimpl.h"
+#include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -23,50 +24,53 @@ constexpr unsigned kSession = 1U << DRV_STATE_SESSION;
 constexpr unsigned kHeld = 1U << DRV_STATE_HELD;
 constexpr unsigned kScanning = 1U << DRV_STATE_SCANNING | 1U << DRV_STATE_IMAGEOUT;
 
+constexpr bool kTakesScanner = true;
+
 }  // namespace
 
+// get and setmany take the scanner themselves: some of them are answered without it.
 const CDrvProcessCommands::Command CDrvProcessCommands::kCommands[] = {
     {"interfaceopen", kClosed, &CDrvProcessCommands::InterfaceOpen},
     {"sessionbegin", kOpen, &CDrvProcessCommands::SessionBegin},
     {"sessionend", kSession | kHeld | kScanning, &CDrvProcessCommands::SessionEnd},
     {"get", kSession | kHeld | kScanning, &CDrvProcessCommands::Get},
-    {"set", kSession | kHeld, &CDrvProcessCommands::Set},
+    {"set", kSession | kHeld, &CDrvProcessCommands::Set, kTakesScanner},
     {"setmany", kSession | kHeld, &CDrvProcessCommands::Setmany},
-    {"reset", kSession | kHeld, &CDrvProcessCommands::Reset},
+    {"reset", kSession | kHeld, &CDrvProcessCommands::Reset, kTakesScanner},
     {"resourcebegin", kSession, &CDrvProcessCommands::ResourceBegin},
     {"resourceend", kHeld, &CDrvProcessCommands::ResourceEnd},
     {"scanbegin", kSession | kHeld, &CDrvProcessCommands::ScanBegin},
     {"getoutput", kScanning, &CDrvProcessCommands::GetOutput},
     {"imageend", kScanning, &CDrvProcessCommands::ImageEnd},
     {"scanend", kScanning, &CDrvProcessCommands::ScanEnd},
-    {"create", kSession | kHeld, &CDrvProcessCommands::Keep},
-    {"rename", kSession | kHeld, &CDrvProcessCommands::Keep},
-    {"destroy", kSession | kHeld, &CDrvProcessCommands::Keep},
-    {"import", kSession | kHeld, &CDrvProcessCommands::Keep},
-    {"export", kSession | kHeld, &CDrvProcessCommands::Keep},
-    {"stampgraphicadd", kSession | kHeld, &CDrvProcessCommands::StampGraphic},
-    {"stampgraphicdelete", kSession | kHeld, &CDrvProcessCommands::StampGraphic},
-    {"calibratebegin", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"calibrateend", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"calibratereset", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"diagnosticbegin", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"diagnosticrun", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"diagnosticend", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"downloadbegin", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"downloadrun", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"downloadend", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"clearlog", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"resetscanner", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"getcartridgedetected", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"setconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"resetconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"setocpbuttons", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"sortappconfig", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"appinput", kSession | kHeld, &CDrvProcessCommands::Serve},
-    {"getconsumablemeters", kSession | kHeld, &CDrvProcessCommands::GetConsumableMeters},
-    {"passthroughdevicemanager", kSession | kHeld, &CDrvProcessCommands::PassThroughDeviceManager},
-    {"passthroughziriv", kSession | kHeld, &CDrvProcessCommands::PassThroughZiriv},
+    {"create", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
+    {"rename", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
+    {"destroy", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
+    {"import", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
+    {"export", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
+    {"stampgraphicadd", kSession | kHeld, &CDrvProcessCommands::StampGraphic, kTakesScanner},
+    {"stampgraphicdelete", kSession | kHeld, &CDrvProcessCommands::StampGraphic, kTakesScanner},
+    {"calibratebegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"calibrateend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"calibratereset", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"diagnosticbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"diagnosticrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"diagnosticend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"downloadbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"downloadrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"downloadend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"clearlog", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"resetscanner", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"getcartridgedetected", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"setconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"resetconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"setocpbuttons", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"sortappconfig", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"appinput", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"getconsumablemeters", kSession | kHeld, &CDrvProcessCommands::GetConsumableMeters, kTakesScanner},
+    {"passthroughdevicemanager", kSession | kHeld, &CDrvProcessCommands::PassThroughDeviceManager, kTakesScanner},
+    {"passthroughziriv", kSession | kHeld, &CDrvProcessCommands::PassThroughZiriv, kTakesScanner},
     {"userinput", kScanning, &CDrvProcessCommands::UserInput},
     {"scanrequeststop", kScanning, nullptr},  // CDriver::ScanRequestStop, which runs beside the others
 };
@@ -185,7 +189,10 @@ const char* CDrvProcessCommands::Process(const char* task)
         return Answer(m_refusal ? m_refusal : "badcmd");
     if (!(m_command->states >> m_driver->GetState() & 1))
         return Answer("invalidstate");
-    return (this->*m_command->handler)();
+    if (!m_command->takesscanner)
+        return (this->*m_command->handler)();
+    const DevResourceScope scanner(m_driver->GetDev());
+    return scanner.status != DEV_STS_SUCCESS ? Answer(scanner.status) : (this->*m_command->handler)();
 }
 
 // Replies

@@ -30,6 +30,7 @@ private:
         const char* name;
         unsigned states;  // bits 1 << EDRVSTATE
         const char* (CDrvProcessCommands::*handler)();
+        bool takesscanner = false;  // nobody else may use it meanwhile
     };
     static const Command kCommands[];
     static const Command* FindCommand(std::string_view name);

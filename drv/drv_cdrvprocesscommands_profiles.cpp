@@ -4,15 +4,11 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
-#include "drv/drv_scopes.h"
 
 // create, rename, destroy, import and export
 const char* CDrvProcessCommands::Keep()
 {
     CDev* const dev = m_driver->GetDev();
-    const DevResourceScope scanner(dev);
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     CDatabase* const database = m_driver->GetDatabase();
     const auto given = [this](std::string_view name) {
         const Argument* const argument = Find(name);
@@ -41,9 +37,6 @@ const char* CDrvProcessCommands::Keep()
 
 const char* CDrvProcessCommands::StampGraphic()
 {
-    const DevResourceScope scanner(m_driver->GetDev());
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     CDatabase* const database = m_driver->GetDatabase();
     const bool adds = std::string_view(m_command->name) == "stampgraphicadd";
     const char* const xml = m_content.c_str();

@@ -7,7 +7,6 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
-#include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
@@ -81,9 +80,6 @@ constexpr DrvService kDrvServices[] = {
 const char* CDrvProcessCommands::Serve()
 {
     CDev* const dev = m_driver->GetDev();
-    const DevResourceScope scanner(dev);
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     for (const DrvService& service : kDrvServices)
         if (std::string_view(service.command) == m_command->name)
             return Answer(service.serve(dev, m_content));
@@ -93,9 +89,6 @@ const char* CDrvProcessCommands::Serve()
 const char* CDrvProcessCommands::GetConsumableMeters()
 {
     CDev* const dev = m_driver->GetDev();
-    const DevResourceScope scanner(dev);
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     char* text = nullptr;
     const EDEVSTS status = dev->GetConsumableMeters(&text);
     const OsPtr<char> meters(text);
@@ -124,9 +117,6 @@ const char* CDrvProcessCommands::HandOn(const char* reply)
 const char* CDrvProcessCommands::PassThroughDeviceManager()
 {
     CDev* const dev = m_driver->GetDev();
-    const DevResourceScope scanner(dev);
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     COsXmlTask task(nullptr, static_cast<uint32_t>(kDevTaskBytes + m_content.size()));
     task.StartTask(0, 0, nullptr, nullptr);
     task.StartCommand(m_command->name, 1);
@@ -138,9 +128,7 @@ const char* CDrvProcessCommands::PassThroughDeviceManager()
 
 const char* CDrvProcessCommands::PassThroughZiriv()
 {
-    CDev* const dev = m_driver->GetDev();
-    const DevResourceScope scanner(dev);
-    return scanner.status != DEV_STS_SUCCESS ? Answer(scanner.status) : HandOn(dev->PassThroughZiriv(m_content.c_str()));
+    return HandOn(m_driver->GetDev()->PassThroughZiriv(m_content.c_str()));
 }
 
 const char* CDrvProcessCommands::UserInput()

@@ -283,9 +283,6 @@ const char* CDrvProcessCommands::SetDataFile(const std::string& group)
 const char* CDrvProcessCommands::Set()
 {
     const Setting setting = ReadSetting();
-    const DevResourceScope scanner(m_driver->GetDev());
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
     const DbStateScope set(database, DB_STATE_SET);
@@ -331,9 +328,6 @@ const char* CDrvProcessCommands::Setmany()
 const char* CDrvProcessCommands::Reset()
 {
     const Setting setting = ReadSetting();
-    const DevResourceScope scanner(m_driver->GetDev());
-    if (scanner.status != DEV_STS_SUCCESS)
-        return Answer(scanner.status);
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
     database->NotifyResetAll();
