@@ -11,9 +11,10 @@ std::vector<DrvElement> DrvElements(const std::string& xml)
     if (xml.empty() || document.DocumentLoad(("<list>" + xml + "</list>").c_str()) != OS_STS_SUCCESS ||
         document.NodeChild() != OS_STS_SUCCESS)
         return elements;
+    std::string content(xml.size() + 1, '\0');
     do {
         char name[128] = "";
-        std::string content(xml.size() + 1, '\0');
+        content[0] = '\0';
         document.NodeGetName(name, sizeof name);
         document.NodeGetContent(content.data(), static_cast<int>(content.size()));
         elements.push_back({name, content.c_str()});
