@@ -35,10 +35,10 @@ struct ImageBenchPage {
 
     void Write(const std::string& path) const
     {
-        const int file = open(path.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
+        const int descriptor = open(path.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
         for (size_t done = 0; done < data.size();)
-            done += static_cast<size_t>(std::max<ssize_t>(write(file, data.data() + done, data.size() - done), 0));
-        close(file);
+            done += static_cast<size_t>(std::max<ssize_t>(write(descriptor, data.data() + done, data.size() - done), 0));
+        close(descriptor);
     }
 
     const std::string folder = "/var/tmp/suite_bench_" + std::to_string(getpid());

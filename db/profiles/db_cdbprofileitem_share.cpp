@@ -131,8 +131,8 @@ EOSSTS CDbProfileItem::ReadShared(COsXml& xml)
             int32_t& value = (*m_shared)[shared - kDbSharedValues];
             if (shared->isrange)
                 value = static_cast<int32_t>(strtol(text, nullptr, 10));
-            else if (const DbLookup2Enum* const entry = m_database->LookupLexiconEnum(lookup, text))
-                value = entry->value;
+            else if (const DbLookup2Enum* const named = m_database->LookupLexiconEnum(lookup, text))
+                value = named->value;
         }
     }
     return OS_STS_SUCCESS;

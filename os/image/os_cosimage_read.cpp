@@ -295,20 +295,20 @@ EOSSTS COsImageImpl::ParsePdfrasterHeader()
         OsLogError("Couldn't find the metadata...");
         return OS_STS_FAIL;
     }
-    ReadMetadata metadata(tail.c_str() + start);
-    if (!metadata) {
+    ReadMetadata page(tail.c_str() + start);
+    if (!page) {
         OsLogError("Grabbing the metadata failed...");
         return OS_STS_FAIL;
     }
     m_image.fileend = static_cast<uint32_t>(tailat + endstream);
     m_image.size = m_image.fileend - m_image.header;
 
-    const std::string compression = metadata.Get("s:compression");
+    const std::string compression = page.Get("s:compression");
     m_eosimagecompression = compression == "none"     ? OS_IMAGECOMPRESSION_NONE
                             : compression == "group4" ? OS_IMAGECOMPRESSION_GROUP4
                             : compression == "jpeg"   ? OS_IMAGECOMPRESSION_JPEG
                                                       : OS_IMAGECOMPRESSION_UNDEFINED;
-    const std::string format = metadata.Get("s:pixelFormat");
+    const std::string format = page.Get("s:pixelFormat");
     m_eosimageformat = format == "bw1"     ? OS_IMAGEFORMAT_BW
                        : format == "gray8" ? OS_IMAGEFORMAT_GRAY8
                        : format == "rgb24" ? OS_IMAGEFORMAT_RGB24
@@ -317,9 +317,9 @@ EOSSTS COsImageImpl::ParsePdfrasterHeader()
         OsLogError("unrecognized pixelFormat: <%s>", m_eosimagecompression ? format.c_str() : compression.c_str());
         return OS_STS_FAIL;
     }
-    m_image.resolution = metadata.GetNumber("n:resolution");
-    m_image.width = metadata.GetNumber("n:pixelWidth");
-    m_image.height = metadata.GetNumber("n:pixelHeight");
+    m_image.resolution = page.GetNumber("n:resolution");
+    m_image.width = page.GetNumber("n:pixelWidth");
+    m_image.height = page.GetNumber("n:pixelHeight");
     return OS_STS_SUCCESS;
 }
 

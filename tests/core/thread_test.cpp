@@ -89,12 +89,12 @@ TEST(Thread, StopsItself)
     COsThread thread;
     ASSERT_EQ(thread.Start("self", [](void* a_pvArg) -> void* {
         COsThread* const self = static_cast<COsThread*>(a_pvArg);
-        Seen* const seen = static_cast<Seen*>(self->GetArg());
+        Seen* const told = static_cast<Seen*>(self->GetArg());
         self->Stop(true, 0);
-        seen->ignored = self->GetCommand() == OS_THREADCMD_RUN;
+        told->ignored = self->GetCommand() == OS_THREADCMD_RUN;
         self->WaitForEvent(-1, OS_UNIT, __LINE__);
         self->Stop(false, 0);
-        seen->returned = true;
+        told->returned = true;
         return nullptr;
     }, &seen), OS_STS_SUCCESS);
     thread.SetEvent(1);

@@ -106,6 +106,6 @@ INSTANTIATE_TEST_SUITE_P(, PagesFollow, testing::Values(
     PageCase{"Format", "imageformat=gray_8 imageresolutionx=100_dpi", "gray_8", 850u * 1100, "\xfb"},
     PageCase{"Size", "imagecroppingmode=fixed imagewidth=4800 imageheight=3600 imageresolutionx=100_dpi", "rgb_24", 400u * 300 * 3, ""},
     PageCase{"Compression", "compressionmode=jpeg imageresolutionx=100_dpi", "rgb_24", 0, "\xff\xd8\xff"}),
-    [](const auto& info) { return info.param.name; });
+    [](const auto& page) { return page.param.name; });
 
 }  // namespace

@@ -57,6 +57,6 @@ TEST_P(Offered, SettingsAreTaken)
     m_device.InterfaceClose();
 }
 
-INSTANTIATE_TEST_SUITE_P(, Offered, testing::Values("feeder", "everything"), [](const auto& info) { return info.param; });
+INSTANTIATE_TEST_SUITE_P(, Offered, testing::Values("feeder", "everything"), [](const auto& scanner) { return scanner.param; });
 
 }  // namespace

@@ -81,7 +81,7 @@ TEST(MultifeedRules, SoundLiesWithTheUser)
     OsTestInstallation::Write(installed, "ding");
     OsTestDatabase database("everything");
     const auto expect = [&](const std::string& path) { OsTestExpect(database.Get(), "multifeedsound=" + path); };
-    const auto change = [&](const std::string& change) { OsTestChange(database.Get(), "multifeedsound" + change); };
+    const auto change = [&](const std::string& value) { OsTestChange(database.Get(), "multifeedsound" + value); };
     expect(folder + "ding.wav");
     EXPECT_EQ(OsTestInstallation::Read(folder + "ding.wav"), "ding");
 

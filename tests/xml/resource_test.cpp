@@ -99,7 +99,7 @@ TEST_F(ResourceTest, TellsVersions)
 TEST_F(ResourceTest, RefusesWhatDoesNotFit)
 {
     COsResource resource;
-    const OsResourceFooter footer = m_footer;
+    const OsResourceFooter intact = m_footer;
     const struct {
         const char* name;
         void (*damage)(OsResourceFooter&);
@@ -117,7 +117,7 @@ TEST_F(ResourceTest, RefusesWhatDoesNotFit)
         {"no-trailer", [](OsResourceFooter& footer) { footer.aentry[63].szName[0] = 'x'; }},
     };
     for (const auto& [name, damage] : cases) {
-        m_footer = footer;
+        m_footer = intact;
         damage(m_footer);
         EXPECT_EQ(resource.Open(WriteProgram(name).c_str(), "VERSION"), OS_STS_NODATA) << name;
     }
