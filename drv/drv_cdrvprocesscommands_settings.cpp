@@ -163,11 +163,12 @@ const char* CDrvProcessCommands::Get()
         return Answer(scanner.status);
     const DbStateScope command(m_driver->GetDatabase(), DB_STATE_COMMAND);
 
+    const std::string windowtag = Text("windowtag");
     std::vector<CDbDatum*> found;
     for (const Argument& argument : m_arguments) {
         if (argument.name != "id")
             continue;
-        CDbDatum* const datum = FindDatum({argument.value, Text("windowtag"), {}});
+        CDbDatum* const datum = FindDatum({argument.value, windowtag, {}});
         if (!datum)
             return Answer("notavailable");
         found.push_back(datum);
