@@ -353,6 +353,9 @@ EOSSTS COsFile::Size64(uint64_t* size)
         return OS_STS_FAIL;
     }
     FILE_NEEDS_OPEN(descriptor, OS_STS_BADARG);
+    struct stat status;
+    if (fstat(descriptor, &status) != 0 || S_ISDIR(status.st_mode))
+        return OS_STS_FAIL;  // the end of a folder may be anywhere
     const off_t current = lseek(descriptor, 0, SEEK_CUR);
     const off_t end = lseek(descriptor, 0, SEEK_END);
     if (current < 0 || end < 0 || lseek(descriptor, current, SEEK_SET) < 0)
