@@ -98,6 +98,8 @@ TEST_F(Session, ChoosesAmongSeveralValues)
     Open();
     EXPECT_EQ(Set("barcodeenable", "true"), "success");
     EXPECT_EQ(Status("set", "<id>barcodetype</id><value>ean8</value><value>code128</value>"), "success");
+    EXPECT_EQ(Set("snaptosizeenabled", "true"), "success");
+    EXPECT_EQ(Status("set", "<id>snaptosize</id><value>uslegal</value><value>a4</value>"), "success");
     EXPECT_EQ(Status("setmany", "<id>barcodetype</id><value>ean13</value><value>purple</value>"), "badvalue");
     EXPECT_EQ(Status("set", "<id>imageformat</id><value>gray_8</value><value>rgb_24</value>"), "badvalue");
     module.Tasks();
@@ -106,6 +108,8 @@ TEST_F(Session, ChoosesAmongSeveralValues)
     for (const std::string& task : module.Tasks(true))
         told += task;
     std::erase_if(told, isspace);
+    EXPECT_NE(told.find("<snaptosizelist><snaptosize>uslegal</snaptosize><snaptosize>a4</snaptosize></snaptosizelist>"),
+              std::string::npos) << told;
     EXPECT_NE(told.find("<barcodetype>ean8</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"), std::string::npos) << told;
 }
 
