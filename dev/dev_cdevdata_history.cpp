@@ -3,8 +3,8 @@
 
 #include <iterator>
 
-#include "dev/dev_cdevdata.h"
 #include "db/core/db_cfg.h"
+#include "dev/dev_cdevdata.h"
 #include "dev/dev_cdevdata_files.h"
 #include "dev/dev_cdevimpl_scan.h"
 #include "os/core/os_habits.h"

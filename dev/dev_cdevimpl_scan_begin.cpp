@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "db/core/db_simulate.h"
 #include "db/core/db_cfg.h"
+#include "db/core/db_simulate.h"
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl_scan.h"

@@ -2,8 +2,8 @@
 // Numbers about the scan: which image comes next, how many are still expected, the statistics that the user sees, and
 // whether there is paper.
 
-#include "dev/dev_cdevdevice.h"
 #include "db/core/db_cfg.h"
+#include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl_scan.h"
 
 int CDevImpl::DeviceGetImageCount() { return m_pod->scan.device.image; }

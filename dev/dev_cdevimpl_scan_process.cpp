@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "dev/dev_cdevimageend.h"
 #include "db/core/db_cfg.h"
+#include "dev/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl_scan.h"
 #include "dev/dev_cdevworker.h"
 #include "dev/dev_cimgqueue.h"

@@ -1,8 +1,8 @@
 #define OS_UNIT "os_cossync"
 #include "os/core/os_cossync.h"
 
-#include "os/core/os_cossyncimpl.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_cossyncimpl.h"
 #include "os/core/os_habits.h"
 
 #define SYNC_FORWARD(result)                                 \

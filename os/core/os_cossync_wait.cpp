@@ -6,8 +6,8 @@
 #include <cstring>
 #include <ctime>
 
-#include "os/core/os_cossyncimpl.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_cossyncimpl.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 
