@@ -7,8 +7,8 @@
 #include <iterator>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/dev_cdevdata.h"
-#include "dev/dev_cdevdevice.h"
+#include "dev/data/dev_cdevdata.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"
 
 CDevImpl::CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,

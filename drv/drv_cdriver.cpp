@@ -10,7 +10,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
-#include "drv/drv_cdrvguiimpl.h"
+#include "drv/gui/drv_cdrvguiimpl.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"

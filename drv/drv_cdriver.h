@@ -5,7 +5,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "dev/dev_devicelog.h"
+#include "dev/data/dev_devicelog.h"
 #include "dev/dev_types.h"
 #include "drv/drv_cdrvassistant.h"
 #include "os/core/os_costhread.h"

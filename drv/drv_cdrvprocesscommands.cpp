@@ -8,7 +8,7 @@
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_simulate.h"
 #include "dev/dev_cdev.h"
-#include "drv/drv_cdrvguiimpl.h"
+#include "drv/gui/drv_cdrvguiimpl.h"
 #include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
 #include "os/core/os_cosstring.h"

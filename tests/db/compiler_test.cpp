@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "db/core/drv_dbcentry.h"
+#include "db/compiler/drv_dbcentry.h"
 #include "tests/support/common/installation.h"
 
 namespace {

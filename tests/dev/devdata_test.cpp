@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevdata.h"
-#include "dev/dev_cdevdata_files.h"
+#include "dev/data/dev_cdevdata.h"
+#include "dev/data/dev_cdevdata_files.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_costime.h"
 #include "tests/support/driver/database.h"

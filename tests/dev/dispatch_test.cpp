@@ -8,8 +8,8 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_simulate.h"
-#include "dev/dev_devicelog.h"
-#include "dev/dp_cdispatch.h"
+#include "dev/data/dev_devicelog.h"
+#include "dev/module/replies/dp_cdispatch.h"
 #include "os/core/os_habits.h"
 #include "tests/support/driver/database.h"
 

@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevdevice.h"
-#include "dev/dev_devicelog.h"
+#include "dev/module/dev_cdevdevice.h"
+#include "dev/data/dev_devicelog.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "tests/support/driver/database.h"

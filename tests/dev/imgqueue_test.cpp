@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "dev/dev_cimgqueue.h"
+#include "dev/scan/dev_cimgqueue.h"
 #include "tests/support/driver/database.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
 #include "dev/dev_cdev.h"
-#include "dev/dev_cdevdata_files.h"
+#include "dev/data/dev_cdevdata_files.h"
 #include "dev/dev_cdevimpl.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "db/core/db_cdbversion.h"
-#include "dev/dev_cdevziriv.h"
-#include "dev/dev_creportimage.h"
+#include "dev/processing/dev_cdevziriv.h"
+#include "dev/processing/dev_creportimage.h"
 #include "os/core/os_cosmem.h"
 #include "os/core/os_cosstring.h"
 #include "tests/support/driver/database.h"

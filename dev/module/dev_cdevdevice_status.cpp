@@ -1,0 +1,139 @@
+#define OS_UNIT "dev_cdevdevice"
+// Whether the scanner is there, and what its modules tell by themselves.
+
+#include <cstring>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbdatum.h"
+#include "dev/dev_cdev.h"
+#include "dev/module/dev_cdevdevice.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
+#include "os/xml/os_cosxml.h"
+
+namespace {
+
+constexpr int kDevOffline = DB_ID_DEVICEONLINE_ENUM_FALSE;
+constexpr int kDevOnline = DB_ID_DEVICEONLINE_ENUM_TRUE;
+
+// Guards the online flags of all hosts.
+OsSpinWord g_devonlinelock;
+
+// A value of a callback's document; empty when it is missing or longer than any that is known.
+struct DevCallbackValue {
+    DevCallbackValue(const char* document, const char* start, const char* end)
+    {
+        if (!COsXml::GetContent(document, start, end, text, sizeof text, true))
+            text[0] = 0;
+    }
+    char text[64] = "";
+};
+
+// The host that registered the callback, or null after a complaint.
+CDevDevice* DevCallbackHost(const char* document, const char* name, const char* module)
+{
+    if (!document) {
+        OsLogSerious("a_pvArg is null...");
+        return nullptr;
+    }
+    OsLogDebugAt(OS_LOG_ENTRY, "callback>>> %s(%s) %s", name, module, document);
+    const DevCallbackValue callback(document, "<callbackname>", "</callbackname>");
+    if (strcmp(callback.text, name) != 0) {
+        OsLogSerious("Unknown callbackname <%s>...", callback.text);
+        return nullptr;
+    }
+    const DevCallbackValue user(document, "<userargumentptr>", "</userargumentptr>");
+    CDevDevice* const host = reinterpret_cast<CDevDevice*>(COsString::StrToFastHexIntPtr(user.text));
+    if (!host)
+        OsLogSerious("userargumentptr is null...");
+    return host;
+}
+
+bool DevIsReportedOnline(const char* document)
+{
+    return strcmp(DevCallbackValue(document, "<deviceonline>", "</deviceonline>").text, "true") == 0;
+}
+
+}  // namespace
+
+void CDevDevice::SetDeviceStatus(EDBID_FIRMWARE firmware, int online)
+{
+    OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetDeviceStatus(%d)", online);
+    if (!m_database)
+        return;
+    const EDBID_FIRMWARE slot = firmware == DB_ID_FIRMWARE_ENUM_ADF ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED;
+    const EDBID_FIRMWARE other = slot == DB_ID_FIRMWARE_ENUM_ADF ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
+    CDbDatum* const datum = m_database->FindDirect(DB_BIN_MACHINE, DB_ID_DEVICEONLINE);
+
+    int status;
+    int former;
+    {
+        const OsSpinGuard lock(g_devonlinelock);
+        former = datum ? datum->GetCurrentLongNoCallback() : m_onlinestatus;
+        m_online[slot] = online != 0;
+        if (slot == DB_ID_FIRMWARE_ENUM_ADF || IsLoaded(slot))
+            m_onlinestatus = online && (!IsLoaded(other) || m_online[other]) ? kDevOnline : kDevOffline;
+        status = m_onlinestatus;
+        // Only the value: this may be the module's thread, and the database's rules belong to the session's.
+        if (datum)
+            datum->SetCurrentLongSimple(status);
+    }
+    if (status == kDevOffline && m_device->ScanIsScanning())
+        m_device->ScanRequestStop(DEV_STOPACTION_DISCONNECTED);
+    // While two modules open, the second one has only not spoken yet: nothing is lost.
+    if (status == former || (online && status == kDevOffline))
+        return;
+    MessageProc(DEV_DLG_SCANNING, status == kDevOnline ? DEV_MSG_DEVICEONLINE : DEV_MSG_DEVICEOFFLINE, nullptr, 0);
+    m_device->SetDriverEvent(status == kDevOnline ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE, nullptr, firmware);
+}
+
+bool CDevDevice::IsOnline(EDBID_FIRMWARE firmware)
+{
+    const OsSpinGuard lock(g_devonlinelock);
+    return m_online[firmware];
+}
+
+int CDevDevice::GetDeviceStatus()
+{
+    const OsSpinGuard lock(g_devonlinelock);
+    return m_onlinestatus == kDevOnline ? kDevAllOnline : kDevNotAllOnline;
+}
+
+EOSSTS CDevDevice::CallBackSetDeviceStatusAdf(void* argument)
+{
+    const char* const document = static_cast<const char*>(argument);
+    CDevDevice* const host = DevCallbackHost(document, "connectionchange", "adf");
+    if (!host)
+        return OS_STS_SUCCESS;
+    if (const DevCallbackValue wire(document, "<wire>", "</wire>"); wire.text[0])
+        host->m_database->SetWire(DB_ID_FIRMWARE_ENUM_ADF, wire.text);
+    host->SetDeviceStatus(DB_ID_FIRMWARE_ENUM_ADF, DevIsReportedOnline(document));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDevDevice::CallBackSetDeviceStatusFlatbed(void* argument)
+{
+    const char* const document = static_cast<const char*>(argument);
+    if (CDevDevice* const host = DevCallbackHost(document, "connectionchange", "flatbed"))
+        host->SetDeviceStatus(DB_ID_FIRMWARE_ENUM_FLATBED, DevIsReportedOnline(document));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDevDevice::CallBackPnpChange(void* argument)
+{
+    const char* const document = static_cast<const char*>(argument);
+    if (CDevDevice* const host = DevCallbackHost(document, "pnpchange", "adf"))
+        host->m_device->PnpChange(document);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDevDevice::CompleteOpenCallbackAdf(void* host)
+{
+    return static_cast<EOSSTS>(static_cast<CDevDevice*>(host)->CompleteOpen(true, DB_ID_FIRMWARE_ENUM_ADF));
+}
+
+EOSSTS CDevDevice::CompleteOpenCallbackFlatbed(void* host)
+{
+    return static_cast<EOSSTS>(static_cast<CDevDevice*>(host)->CompleteOpen(true, DB_ID_FIRMWARE_ENUM_FLATBED));
+}
