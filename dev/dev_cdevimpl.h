@@ -7,7 +7,12 @@
 #include <vector>
 
 #include "db/sorting/db_cdbsorter.h"
+#include "dev/data/dev_savelog.h"
+#include "dev/dev_sharedtext.h"
 #include "dev/dev_types.h"
+#include "dev/scan/dev_scan.h"
+#include "dev/session/dev_events.h"
+#include "dev/session/dev_maintenance.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_cossync.h"
 #include "os/core/os_costhread.h"
@@ -18,186 +23,14 @@ class CDev;
 class CDevData;
 class CDevDevice;
 class CDevImageEnd;
-class CDevPrimary;
-class CDevSecondary;
 class CDevZiriv;
 class CDriver;
 class CImgQueue;
-class COsImage;
 class COsSocket;
 class COsUsb;
 class COsXmlTask;
 struct DeviceLog;
 struct ProcessImageData;
-
-inline constexpr int kDevEventSlots = 32;
-inline constexpr int kDevImageQueueSlots = 96;
-inline constexpr int kDevUserInputQueueSlots = 8;
-
-// Who made an image, and keeps it until its image end.
-enum EDEVPRODUCER : int { DEV_PRODUCER_NONE = 0, DEV_PRODUCER_DEVICE = 1, DEV_PRODUCER_ZIRIV = 2, DEV_PRODUCER_DRVLET = 3 };
-
-// A text that one thread at a time rewrites while others may still be reading the former one.
-template <size_t Size>
-class DevSharedText {
-public:
-    // A text that doesn't fit leaves the former one.
-    void Set(const char* text)
-    {
-        const unsigned next = (m_shown.load(std::memory_order_relaxed) + 1) % kTexts;
-        if (COsString::SStrCpy(m_texts[next], Size, text))
-            m_shown.store(next, std::memory_order_release);
-    }
-    const char* Get() const { return m_texts[m_shown.load(std::memory_order_acquire)]; }
-
-private:
-    static constexpr unsigned kTexts = 4;
-    char m_texts[kTexts][Size] = {};
-    std::atomic<unsigned> m_shown{0};
-};
-
-// One queued driver event. Kind 0: the slot is empty.
-struct DevEventSlot {
-    EDEVEVENT kind;
-    char name[32];  // "adf" or "flatbed" for buttons
-    char text[4096];
-};
-
-// Driver events. The slots are packed at the front, oldest first, under one lock for all device objects.
-struct DevEvents {
-    DevEventSlot slots[kDevEventSlots] = {};
-    char name[512] = {};                           // of the event object that the front end waits for
-    COsSync* event = nullptr;
-    std::atomic<bool> skipsending{false};
-    std::atomic<bool> allowimageavailable{false};
-    std::atomic<bool> imageavailablenotified{false};  // in this scan
-};
-
-struct DevCalibration {
-    std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};
-    std::atomic<bool> ended{false};                // calibrateend has been sent
-    std::atomic<long long> lampready{0};           // seconds since 1970
-    COsThread* thread = nullptr;
-};
-
-// The value that keeps a part of the scanner moving while diagnostics are open.
-constexpr int DevCycleOf(EDBID part)
-{
-    return part == DB_ID_DIAGFLATBED ? int{DB_ID_DIAGFLATBED_ENUM_CYCLE} : int{DB_ID_DIAGCOOLINGFAN_ENUM_CYCLE};
-}
-
-struct DevDiagnostic {
-    int nesting = 0;                   // begins without an end
-    unsigned papersources = 0;         // bits of those at which an elevator can stop
-    COsThread* thread = nullptr;
-};
-
-// Which images of one camera count as blank. Modes: 1 by size, 2 none, 3 by content.
-struct DevBlankPage {
-    int size = 0;
-    int content = 0;
-    int mode = 0;
-};
-
-// Where an image stands in the session. One set counts what the scanner delivers, one what image processing does.
-struct DevCounters {
-    std::atomic<int> image{1};      // number of the next image
-    std::atomic<int> page{1};
-    std::atomic<int> pageimage{1};  // number of the next image of its page
-    std::atomic<int> pageside{0};
-
-    void CountImage()
-    {
-        ++image;
-        ++pageimage;
-    }
-};
-
-struct DevStatistics {
-    int lastimage = 0;
-    std::atomic<int> delivered{0};     // since the scan began
-    int remaining = 0;
-    int seconds = 0;
-    long long start = 0;               // seconds since 1970; 0: not started
-    long long bytes = 0;
-    long long bytespersecond = 0;
-    unsigned long long smallest = 0;   // 0: none yet
-    unsigned long long largest = 0;
-    long long average = 0;
-    DevSharedText<512> page;
-    DevSharedText<512> sheet;
-};
-
-struct DevScan {
-    // Both exist from scan begin to scan end. Use and take them under the lock.
-    COsThread* thread = nullptr;
-    COsSync* event = nullptr;
-    OsSpinWord threadlock = nullptr;
-
-    std::atomic<bool> threadstarted{false};
-    std::atomic<bool> finalqueued{false};          // the scan thread has queued its last status
-    std::atomic<bool> stoprequested{false};
-    std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
-    CDevPrimary* primary = nullptr;                // made by the scan thread
-    CDevSecondary* secondary = nullptr;
-
-    // Chosen by the scan begin
-    std::atomic<int> imagecachesize{1};
-    int papersource = 0;                           // 3 flatbed, 2 feeder, else the setting's value
-    int useendofsheet = 0;                         // not 0: the front end hears when a sheet's images are over
-    bool lookahead = false;                        // the scanner marks the last image of a sheet; does the flatbed?
-    bool lookaheadflatbed = false;
-    bool preview = false;
-    bool togglepatch = false;
-    bool paperondemand = false;
-    bool autosource = false;                       // the flatbed follows an empty feeder
-    bool multifeedcounted = false;                 // a double feed ends the job with its image
-    std::atomic<bool> paperondemandwait{false};
-    DevBlankPage blankpage[kDbBins];               // by bin, 2 to 5
-    int tray = 0;                                  // a value of DB_ID_PAPERDESTINATION; 0: the scanner has one tray
-    const char* labelsheet = nullptr;
-    const char* labelpage = nullptr;
-    const char* labelfront = nullptr;
-    const char* labelrear = nullptr;
-
-    // Marks of the scan in progress
-    std::atomic<bool> imagequeued{false};
-    std::atomic<bool> sheetimage{false};           // an image of this sheet was queued
-    std::atomic<bool> sheetparked{false};          // a discarded blank image lies in the parking position
-    std::atomic<bool> blankdiscarded{false};
-    std::atomic<bool> adftoflatbed{false};         // the feeder had nothing: the flatbed's turn comes next
-
-    // Copies of the images for the application
-    bool imagestoapp = false;
-    char imagestoappfolder[512] = {};
-    COsImage* image = nullptr;
-
-    std::atomic<int> imagesremaining{0};           // -1: the settings give no number
-    std::atomic<int> feederloaded{1};              // 2 paper, 1 none
-    // Counted during the scan, settings again after it. -1: the scanner told no number.
-    std::atomic<int> printerindex{0};
-    std::atomic<int> stampcount{-1};
-    DevCounters device;
-    DevCounters ziriv;
-    DevStatistics statistics;
-
-    DevCallback firstimage = nullptr;
-    void* firstimageuser = nullptr;
-    std::atomic<DevCallback> imageavailable{nullptr};
-    std::atomic<void*> imageavailableuser{nullptr};
-};
-
-// The log package that is being written.
-struct DevSaveLog {
-    COsThread* thread = nullptr;
-    std::atomic<int> state{0};
-    std::atomic<bool> cancel{false};
-    std::atomic<unsigned long long> bytesdone{0};
-    std::atomic<unsigned long long> bytestotal{0};
-    std::string file;
-    std::string text;
-    bool saveimages = false;
-};
 
 struct DevImplPod {
     // Given to the constructor; not owned.

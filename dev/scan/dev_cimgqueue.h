@@ -11,6 +11,9 @@
 
 class CDrvAssistant;
 
+inline constexpr int kDevImageQueueSlots = 96;
+inline constexpr int kDevUserInputQueueSlots = 8;
+
 enum EDRVASSISTANTACTION : int32_t { DRV_ASSISTANTACTION_USERACTION = 4 };
 
 // What the driver assistant is offered. It may keep the record until the next offer.
