@@ -33,7 +33,8 @@ std::vector<uint8_t> FilesBenchData(int64_t kind)
         for (uint8_t& byte : data)
             byte = static_cast<uint8_t>(random());
     if (kind == 0) {
-        constexpr const char* kWords[] = {"scanner", "page", "opened", "status", "usb", "the", "image", "queue", "feeder", "of"};
+        constexpr const char* kWords[] = {"scanner", "page",  "opened", "status", "usb",
+                                          "the",     "image", "queue",  "feeder", "of"};
         std::string text;
         while (text.size() < data.size()) {
             text += std::to_string(text.size()) + " os_cosusb T" + std::to_string(random() % 100);

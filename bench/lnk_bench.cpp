@@ -35,7 +35,8 @@ void ListCOsLnk(benchmark::State& state)
         for (const LnkBenchItem& item : OsLnkItems<LnkBenchItem>(list, __func__, OS_UNIT, __LINE__))
             sum += item.key;
         while (!list.IsEmpty()) {
-            const LnkBenchItem item = *static_cast<LnkBenchItem*>(list.GetFirstAndLock(__func__, OS_UNIT, __LINE__, true, true));
+            const LnkBenchItem item =
+                *static_cast<LnkBenchItem*>(list.GetFirstAndLock(__func__, OS_UNIT, __LINE__, true, true));
             list.Unlock();
             list.Remove(&item, false, true);
         }

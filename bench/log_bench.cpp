@@ -68,8 +68,9 @@ void LogStdioLine(benchmark::State& state)
         clock_gettime(CLOCK_REALTIME, &now);
         localtime_r(&now.tv_sec, &local);
         FILE* const stream = fopen(file.path.c_str(), "ae");
-        fprintf(stream, "%05d %02d%02d%02d%03ld %-32.32s %5d %5d T%04d S%d V%c thr>>> starting <%s> %d\r\n", 1, local.tm_hour,
-                local.tm_min, local.tm_sec, now.tv_nsec / 1000000, OS_UNIT, __LINE__, 0, gettid(), 9, 'P', "a thread", 1);
+        fprintf(stream, "%05d %02d%02d%02d%03ld %-32.32s %5d %5d T%04d S%d V%c thr>>> starting <%s> %d\r\n", 1,
+                local.tm_hour, local.tm_min, local.tm_sec, now.tv_nsec / 1000000, OS_UNIT, __LINE__, 0, gettid(), 9, 'P',
+                "a thread", 1);
         fclose(stream);
     }
 }

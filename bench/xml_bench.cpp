@@ -4,9 +4,9 @@
 
 #include <benchmark/benchmark.h>
 
+#include <rapidjson/document.h>
 #include <memory>
 #include <pugixml.hpp>
-#include <rapidjson/document.h>
 #include <sstream>
 #include <string>
 
@@ -23,7 +23,8 @@ constexpr int kXmlBenchLarge = 10 << 20;
 // Either a task as an application sends it, or a large report of the same kind of elements with attributes and CDATA.
 std::string XmlBenchText(int size)
 {
-    std::string text = "<task bytes='00000000000000002048' id='00000000000000000005' reply='00000000000000000000'>\n\t<setmany>\n";
+    std::string text =
+        "<task bytes='00000000000000002048' id='00000000000000000005' reply='00000000000000000000'>\n\t<setmany>\n";
     for (int i = 0; static_cast<int>(text.size()) < size - 40; ++i) {
         const std::string number = std::to_string(i);
         if (size == kXmlBenchTask)
@@ -82,7 +83,8 @@ void XmlReplaceContent(benchmark::State& state)
     text.resize(text.size() + 64);
     bool longer = false;
     for (auto _ : state)
-        benchmark::DoNotOptimize(COsXml::ReplaceContent(text.data(), text.size(), "<max>", "</max>", (longer = !longer) ? "65535" : "1"));
+        benchmark::DoNotOptimize(
+            COsXml::ReplaceContent(text.data(), text.size(), "<max>", "</max>", (longer = !longer) ? "65535" : "1"));
 }
 
 void XmlReplaceString(benchmark::State& state)

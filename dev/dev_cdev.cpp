@@ -524,8 +524,8 @@ EDEVSTS CDev::SaveLog(const char* file, const char* text, bool saveimages, bool,
     return m_pdevimpl->SaveLog(file, text, saveimages, false, nullptr, false, false);
 }
 
-bool CDev::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
-                           bool, const char*, bool, bool)
+bool CDev::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
+                           const char*, bool, bool)
 {
     OS_FORWARD(m_pdevimpl, false);
     return m_pdevimpl->SaveLogProgress(action, task, file, text, saveimages, false, nullptr, false, false);

@@ -2,8 +2,8 @@
 // The device of a driver session: the single entry into the scanner's modules, the scan and its images.
 //
 // The driver calls for one command at a time. These may be called beside it, from any thread: events, messages and the last
-// error, GetDeviceStatus, ScanIsScanning and ScanRequestStop. Texts that are returned stay the device's; the reply of a module
-// or of image processing holds until the same thread's next call.
+// error, GetDeviceStatus, ScanIsScanning and ScanRequestStop. Texts that are returned stay the device's; the reply of a
+// module or of image processing holds until the same thread's next call.
 
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
@@ -40,7 +40,7 @@ public:
 
     // Status and texts
     const char* GetLexiconStatus(EDEVSTS status);
-    int GetDeviceStatus();  // kDevAllOnline or kDevNotAllOnline
+    int GetDeviceStatus();              // kDevAllOnline or kDevNotAllOnline
     EDEVSTS GetDeviceStatusCallback();  // of the latest value that the scanner was asked for or handed
     void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);

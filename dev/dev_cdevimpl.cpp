@@ -36,6 +36,7 @@ CDevImpl::CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback 
 
 const char* CDevImpl::GetLexiconStatus(EDEVSTS status)
 {
+    // clang-format off
     static constexpr const char* kWords[] = {
         "success", "fail", "fail", "busy", "calibrationrequired", "cancel", "cleanguides", "coveropen", "criticalerror",
         "disconnected", "multifeed", "ecdocustomlearnfail", "endofoutput", "fail", "lampswarming", "nomemory",
@@ -43,6 +44,7 @@ const char* CDevImpl::GetLexiconStatus(EDEVSTS status)
         "nowhitepatchfound", "paperjam", "imageprocessingerror", "nomedia", "endofsheet", "fail", "fail", "useraction",
         "fail", "notowner",
     };
+    // clang-format on
     static_assert(std::size(kWords) == DEV_STS_LAST);
     return status >= 0 && status < DEV_STS_LAST ? kWords[status] : "fail";
 }

@@ -36,24 +36,24 @@ struct DevImplPod {
     // Given to the constructor; not owned.
     CDatabase* database = nullptr;
     CDev* dev = nullptr;
-    CDriver* driver = nullptr;                     // null for a device object without a session
-    DevCallback statuscallback = nullptr;          // the session's: an empty feeder hands over to the flatbed
+    CDriver* driver = nullptr;             // null for a device object without a session
+    DevCallback statuscallback = nullptr;  // the session's: an empty feeder hands over to the flatbed
 
     // Made by the interface open, null before it and after one without modules.
     CDevDevice* devdevice = nullptr;
-    CDevZiriv* zirivactive[kDevModuleSlots] = {};        // one of the two below: the one in use
+    CDevZiriv* zirivactive[kDevModuleSlots] = {};  // one of the two below: the one in use
     CDevZiriv* ziriv[kDevModuleSlots] = {};
     CDevZiriv* zirivdrvlet[kDevModuleSlots] = {};
     CImgQueue* imgqueue = nullptr;
-    CImgQueue* userinputqueue = nullptr;           // messages for the scanner's module, sent by the scan thread
+    CImgQueue* userinputqueue = nullptr;  // messages for the scanner's module, sent by the scan thread
     CDevImageEnd* devimageend = nullptr;
-    COsXmlTask* inquirytask = nullptr;             // holds the report inquiry
-    COsUsb* usb = nullptr;                         // registers a flatbed without modules
+    COsXmlTask* inquirytask = nullptr;  // holds the report inquiry
+    COsUsb* usb = nullptr;              // registers a flatbed without modules
 
     EDEVDRIVER drivertype = DEV_DRIVER_APPLICATION;
     // What the interface open loaded (0 none, 3 all), then the slot of the latest scan.
     std::atomic<EDBID_FIRMWARE> firmwarecurrent{kDevNoModule};
-    EDBID_FIRMWARE firmwaresetup = kDevNoModule;   // of the set-up exchange under way
+    EDBID_FIRMWARE firmwaresetup = kDevNoModule;  // of the set-up exchange under way
     std::atomic<bool> updatemeters{false};
     std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // of the latest value callback
     DevSharedText<512> lasterror;
@@ -76,8 +76,8 @@ struct DevImplPod {
     DevSaveLog savelog;
 };
 
-// The front end's thread, the scan's threads and those of the scanner's modules meet here. What several of them use is atomic
-// or under a lock that its group of fields names; the rest belongs to the thread of the front end's commands.
+// The front end's thread, the scan's threads and those of the scanner's modules meet here. What several of them use is
+// atomic or under a lock that its group of fields names; the rest belongs to the thread of the front end's commands.
 class CDevImpl {
 public:
     CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,
@@ -244,11 +244,11 @@ public:
     // Called by the database before such a value is read and after it was set.
     using ValueCallback = EOSSTS(DbCallbackBlock*);
     static ValueCallback CallBackBackgroundFront, CallBackBackgroundRear, CallBackElevator, CallBackCoolingFan,
-        CallBackFeederClutch, CallBackFrontLamps, CallBackRearLamps, CallBackRearExit, CallBackTransportMotor,
-        CallBackTray, CallBackFlatbed;
-    static ValueCallback CallBackEnergyStar, CallBackPowerOffTimeout, CallBackPowerOffTimeoutEnabled,
-        CallBackFeederLoaded, CallBackTimeDate, CallBackTimeDateUtc, CallBackSetDeviceOnline, CallBackEcdo,
-        CallBackPaperSource, CallBackSetSerialNumber, CallBackGetSerialNumber, CallBackGetImageAddressScanner;
+        CallBackFeederClutch, CallBackFrontLamps, CallBackRearLamps, CallBackRearExit, CallBackTransportMotor, CallBackTray,
+        CallBackFlatbed;
+    static ValueCallback CallBackEnergyStar, CallBackPowerOffTimeout, CallBackPowerOffTimeoutEnabled, CallBackFeederLoaded,
+        CallBackTimeDate, CallBackTimeDateUtc, CallBackSetDeviceOnline, CallBackEcdo, CallBackPaperSource,
+        CallBackSetSerialNumber, CallBackGetSerialNumber, CallBackGetImageAddressScanner;
     static ValueCallback CallBackGetMagnificationFrontX, CallBackSetMagnificationFrontX, CallBackGetMagnificationFrontY,
         CallBackSetMagnificationFrontY, CallBackGetMagnificationRearX, CallBackSetMagnificationRearX,
         CallBackGetMagnificationRearY, CallBackSetMagnificationRearY;

@@ -46,7 +46,7 @@ enum EDEVSTS : int32_t {
 enum EDRVSTATE : int32_t {
     DRV_STATE_CLOSED = 1,
     DRV_STATE_OPEN = 3,
-    DRV_STATE_SESSION = 4,   // other processes may use the scanner
+    DRV_STATE_SESSION = 4,  // other processes may use the scanner
     DRV_STATE_HELD = 5,
     DRV_STATE_SCANNING = 6,
     DRV_STATE_IMAGEOUT = 7,  // the front end holds an image
@@ -68,8 +68,8 @@ enum EDEVZIRIVCONFIG : int32_t {
 enum EDEVZIRIVCALL : int32_t {
     DEV_ZIRIVCALL_NONE = 0,
     DEV_ZIRIVCALL_INPROCESS = 1,
-    DEV_ZIRIVCALL_QUARN = 2,     // in a process of its own
-    DEV_ZIRIVCALL_DEFAULT = 3,   // the same
+    DEV_ZIRIVCALL_QUARN = 2,    // in a process of its own
+    DEV_ZIRIVCALL_DEFAULT = 3,  // the same
 };
 
 enum EDEVWIAMODE : int32_t { DEV_WIAMODE_NONE = 0, DEV_WIAMODE_STI = 2 };
@@ -91,7 +91,7 @@ enum EDEVMSG : int32_t {
     DEV_MSG_UNDEFINED = 0,
     DEV_MSG_CANCELING = 1,
     DEV_MSG_CALIBRATING = 2,
-    DEV_MSG_DONE = 3,           // closes the dialogue
+    DEV_MSG_DONE = 3,  // closes the dialogue
     DEV_MSG_CLEAR = 4,
     DEV_MSG_DEVICEONLINE = 5,
     DEV_MSG_DEVICEOFFLINE = 6,
@@ -102,7 +102,7 @@ enum EDEVMSG : int32_t {
     DEV_MSG_NOPAPER = 12,
     DEV_MSG_PAPERJAM = 13,
     DEV_MSG_SCANNING = 15,
-    DEV_MSG_PROGRESS = 16,      // number: milliseconds
+    DEV_MSG_PROGRESS = 16,  // number: milliseconds
     DEV_MSG_SUCCESS = 17,
     DEV_MSG_WAITFORPAPER = 18,  // number: seconds
     DEV_MSG_LAMPSWARMING = 19,  // number: seconds
@@ -137,7 +137,7 @@ enum EDEVEVENT : int32_t {
 
 // How a running scan ends.
 enum EDEVSTOPACTION : int32_t {
-    DEV_STOPACTION_STOPFEEDING = 1,   // images that are on their way still come
+    DEV_STOPACTION_STOPFEEDING = 1,  // images that are on their way still come
     DEV_STOPACTION_CANCEL = 2,
     DEV_STOPACTION_DISCONNECTED = 3,
 };

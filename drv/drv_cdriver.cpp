@@ -10,8 +10,8 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
-#include "drv/gui/drv_cdrvguiimpl.h"
 #include "drv/drv_cdrvprocesscommands.h"
+#include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -33,13 +33,10 @@ void SetIfSupported(CDatabase* database, EDBID id, int value)
 }  // namespace
 
 CDriver::CDriver(const char* interfaceopen, std::mutex& command)
-    : m_reply(OsNew<COsXmlTask>(nullptr, kReplyBytes)),
-      m_eventreply(OsNew<COsXmlTask>(nullptr, kEventReplyBytes)),
-      m_database(OsNew<CDatabase>(interfaceopen)),
-      m_commands(OsNew<CDrvProcessCommands>(this)),
+    : m_reply(OsNew<COsXmlTask>(nullptr, kReplyBytes)), m_eventreply(OsNew<COsXmlTask>(nullptr, kEventReplyBytes)),
+      m_database(OsNew<CDatabase>(interfaceopen)), m_commands(OsNew<CDrvProcessCommands>(this)),
       m_dev(OsNew<CDev>(m_database, this, FlatbedAfterAdf, static_cast<CDevData*>(nullptr), &m_devdata)),
-      m_gui(OsNew<CDrvGuiImpl>(this)),
-      m_commandlock(command)
+      m_gui(OsNew<CDrvGuiImpl>(this)), m_commandlock(command)
 {
     s_drvGui = m_gui;
 }
@@ -238,7 +235,8 @@ void CDriver::CmdReportWindowList(bool, COsXmlTask* task)
     task->StartNonTask("reportwindowlist", 1);
     CDbDatum* const windows = m_database->Find(DB_ID_WINDOWBIN);
     for (int i = 0, count = windows ? m_database->EnumGetItemCount(windows) : 0; i < count; ++i)
-        if (const DbLookup2Enum* const entry = m_database->LookupDbEnum(windows->GetLookup(), m_database->EnumGetItem(windows, i)))
+        if (const DbLookup2Enum* const entry =
+                m_database->LookupDbEnum(windows->GetLookup(), m_database->EnumGetItem(windows, i)))
             task->AddArgument("windowid", entry->lexicon);
     task->FinalizeNonTask("reportwindowlist");
 }

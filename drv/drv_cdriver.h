@@ -85,7 +85,7 @@ private:
     DeviceLog m_devicelog{};
     std::atomic<int> m_nextid{0};
     std::atomic<bool> m_gotimage{false};
-    bool m_asksinvain = false;  // the latest command found no image
+    bool m_asksinvain = false;                  // the latest command found no image
     std::atomic<bool> m_imageannounced{false};  // until the queue was found empty again
     bool m_held = false;
 };

@@ -8,9 +8,9 @@
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_simulate.h"
 #include "dev/dev_cdev.h"
-#include "drv/gui/drv_cdrvguiimpl.h"
 #include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
+#include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosresource.h"
@@ -95,7 +95,8 @@ CDrvProcessCommands::CDrvProcessCommands(CDriver* driver) : m_driver(driver)
 {
     std::string text = "<task unknown='drvprocesscommands.UnknownCommand'>";
     for (const Command& command : kCommands) {
-        text += std::string("<") + command.name + " enter='drvprocesscommands.EnterCommand' unknown='drvprocesscommands.EnterArgument'";
+        text += std::string("<") + command.name +
+                " enter='drvprocesscommands.EnterCommand' unknown='drvprocesscommands.EnterArgument'";
         if (strcmp(command.name, "setmany") == 0)
             text += " exit='drvprocesscommands.ExitSetmany'";
         text += "/>";
@@ -313,7 +314,8 @@ void CDrvProcessCommands::RestrictValues(const std::string& setsupport)
             if (part.name == "value")
                 m_driver->GetDatabase()->ConfigEnumAdd(id.c_str(), part.content.c_str(), DB_CONFIGTARGET_MODEL);
             else if (part.name == "action")
-                m_driver->GetDatabase()->ConfigEnumAdd((id + "_action").c_str(), part.content.c_str(), DB_CONFIGTARGET_MODEL);
+                m_driver->GetDatabase()->ConfigEnumAdd((id + "_action").c_str(), part.content.c_str(),
+                                                       DB_CONFIGTARGET_MODEL);
         }
     }
 }

@@ -40,7 +40,8 @@ EDEVSTS DrvCalibrateEnd(CDev* dev, const std::string&)
 EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content)
 {
     const std::string data = DrvPart(content, "datafile");
-    return dev->DownloadBegin(DrvPart(data, "filename").c_str(), static_cast<unsigned>(atoi(DrvPart(data, "datasize").c_str())));
+    return dev->DownloadBegin(DrvPart(data, "filename").c_str(),
+                              static_cast<unsigned>(atoi(DrvPart(data, "datasize").c_str())));
 }
 
 EDEVSTS DrvClearLog(CDev* dev, const std::string& content)
@@ -60,7 +61,9 @@ constexpr DrvService kDrvServices[] = {
     {"calibratereset", [](CDev* dev, const std::string&) { return dev->CalibrateReset(); }},
     {"diagnosticbegin", [](CDev* dev, const std::string&) { return dev->DiagnosticBegin(true); }},
     {"diagnosticrun",
-     [](CDev* dev, const std::string& text) { return dev->DiagnosticRun(DrvPart(text, "id").c_str(), DrvPart(text, "value").c_str()); }},
+     [](CDev* dev, const std::string& text) {
+         return dev->DiagnosticRun(DrvPart(text, "id").c_str(), DrvPart(text, "value").c_str());
+     }},
     {"diagnosticend", [](CDev* dev, const std::string&) { return dev->DiagnosticEnd(); }},
     {"downloadbegin", DrvDownloadBegin},
     {"downloadrun", [](CDev* dev, const std::string&) { return dev->DownloadRun(); }},

@@ -10,9 +10,9 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
-#include "drv/gui/drv_cdrvguiimpl.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_scopes.h"
+#include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -48,7 +48,8 @@ CDbDatum* CDrvProcessCommands::FindDatum(const Setting& setting) const
     const EDBID id = static_cast<EDBID>(lookup->id);
     if (setting.windowtag.empty())
         return database->Find(id);
-    const DbLookup2Enum* const tag = database->LookupLexiconEnum(database->LookupEdbid(DB_ID_WINDOWBIN), setting.windowtag.c_str());
+    const DbLookup2Enum* const tag =
+        database->LookupLexiconEnum(database->LookupEdbid(DB_ID_WINDOWBIN), setting.windowtag.c_str());
     return tag ? database->FindInWindowBin(static_cast<EDBID_WINDOWBIN>(tag->value), id) : nullptr;
 }
 

@@ -66,15 +66,17 @@ bool DrvServicesAcquire(const char* task)
             return false;
         s_drvServicesStarted = true;
         s_drvServicesLibrary = OpenOwnLibrary();
-        OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>", false);
+        OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>",
+                                       false);
 
         constexpr size_t kIdentity = DB_CFGSECTION_DSIDENTITY - OS_CFG_LOCAL;
         for (const DrvDefault& one : kDrvDefaults)
             s_drvCells[kIdentity * std::size(kDrvTags) + one.tag - OS_CFG_LOCAL].szValue = one.value;
         char arguments[256];
-        snprintf(arguments, sizeof arguments,
-                 "<arguments><cfgsectionptr>%p</cfgsectionptr><cfgtagptr>%p</cfgtagptr><cfgdataptr>%p</cfgdataptr></arguments>",
-                 static_cast<const void*>(kDrvSections), static_cast<const void*>(kDrvTags), static_cast<void*>(s_drvCells));
+        snprintf(
+            arguments, sizeof arguments,
+            "<arguments><cfgsectionptr>%p</cfgsectionptr><cfgtagptr>%p</cfgtagptr><cfgdataptr>%p</cfgdataptr></arguments>",
+            static_cast<const void*>(kDrvSections), static_cast<const void*>(kDrvTags), static_cast<void*>(s_drvCells));
         OsServicesStart(arguments, 1);
         COsUsb::StartVelmondDesktop(0, false);
     }

@@ -225,5 +225,6 @@ int main()
     }
     const double alone = CopyAlone(copy, place);
     printf("image   module %.2f ms, through the driver %.2f ms\n", module, driver);
-    printf("copies  alone %.1f ms, with the scan %.1f ms: %.0f percent of the speed\n", alone, copying, 100 * alone / copying);
+    printf("copies  alone %.1f ms, with the scan %.1f ms: %.0f percent of the speed\n", alone, copying,
+           100 * alone / copying);
 }

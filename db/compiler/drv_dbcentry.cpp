@@ -109,11 +109,10 @@ const char* DezEntry(const char* task)
 const char* CDez::DezEntry(const char* task)
 {
     OsLogDebug("CDez::DezEntry <%s>", task);
-    const char* const complaint = ParseTask(task) != OS_STS_SUCCESS || Validate() != OS_STS_SUCCESS
-                                      ? "ParseTask"
-                                  : LoadLookupTable() != OS_STS_SUCCESS ? "Lookup"
-                                  : Compile() != OS_STS_SUCCESS         ? "Compile"
-                                                                        : nullptr;
+    const char* const complaint = ParseTask(task) != OS_STS_SUCCESS || Validate() != OS_STS_SUCCESS ? "ParseTask"
+                                  : LoadLookupTable() != OS_STS_SUCCESS                             ? "Lookup"
+                                  : Compile() != OS_STS_SUCCESS                                     ? "Compile"
+                                                                                                    : nullptr;
     if (complaint) {
         OsLogSerious("%s failed...<%s>", complaint, task);
         return kDezFail;

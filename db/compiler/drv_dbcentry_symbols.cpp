@@ -64,9 +64,9 @@ EOSSTS CDez::LoadLookupTable()
 {
     m_symbols.clear();
     m_languages.clear();
-    for (const char* const name : {"ACCESS", "DATATYPE", "FAMILY", "INTERFACE", "DEVICEDATA", "SET", "CURRENTVALUE",
-                                   "DEFAULTVALUE", "CURRENTRANGE", "DEFAULTRANGE", "CURRENTENUM", "DEFAULTENUM",
-                                   "CURRENTSTRING", "DEFAULTSTRING", "MAXSTRINGSIZE"})
+    for (const char* const name :
+         {"ACCESS", "DATATYPE", "FAMILY", "INTERFACE", "DEVICEDATA", "SET", "CURRENTVALUE", "DEFAULTVALUE", "CURRENTRANGE",
+          "DEFAULTRANGE", "CURRENTENUM", "DEFAULTENUM", "CURRENTSTRING", "DEFAULTSTRING", "MAXSTRINGSIZE"})
         LookupAddToTable(m_symbols, name, DB_TAGTYPE_BUILTIN, 0);
     LookupAddToTable(m_symbols, "TRUE", DB_TAGTYPE_BOOL, 1);
     LookupAddToTable(m_symbols, "FALSE", DB_TAGTYPE_BOOL, 0);

@@ -158,6 +158,7 @@ EOSSTS CDatabase::LoadLookup(EDBAPI api, EDBLOADMETHOD method, const char* sourc
 
 // Members
 
+// clang-format off
 CDbConfig* CDatabase::GetDbConfig() { return m_state->config; }
 CDbIa* CDatabase::GetDbIa() { return m_state->ia; }
 CDbSorter* CDatabase::GetDbSorter() { return m_state->sorter; }
@@ -166,9 +167,11 @@ CDbNotify* CDatabase::GetDbNotify() { return m_state->notify; }
 CDbVersion* CDatabase::GetDbVersion() { return m_state->version; }
 COsXmlTask* CDatabase::GetXmlTask() { return m_state->reply; }
 DbMakeXml* CDatabase::GetDbMakeXml() { return CDbDatum::ms_pdatumcommon->makexml; }
+// clang-format on
 
 // Session values
 
+// clang-format off
 int CDatabase::GetWindowMax() { return CDbDatum::ms_pdatumcommon->windows; }
 void CDatabase::SetTaskId(int id) { m_state->taskid = id; }
 int CDatabase::GetTaskId() { return m_state->taskid; }
@@ -188,6 +191,7 @@ const char* CDatabase::GetInterfaceopen() { return m_state->interfaceopen; }
 DbDebug* CDatabase::GetDebug() { return &m_state->debug; }
 DbSimulate* CDatabase::GetSimulate(bool reported) { return &m_state->simulate[reported]; }
 const char* CDatabase::GetData(bool second) { return m_state->data[second].text; }
+// clang-format on
 
 EDBSTS CDatabase::SetData(const char* text, bool second)
 {
@@ -294,12 +298,14 @@ void CDatabase::NotifySet(EDBNOTIFY kinds, CDbDatum* datum)
     m_state->notify->Set(kinds, datum);
 }
 
+// clang-format off
 void CDatabase::NotifyReset(EDBNOTIFY kinds, CDbDatum* datum) { m_state->notify->Reset(kinds, datum); }
 CDbDatum* CDatabase::NotifyGetFirst(EDBNOTIFY kind) { return m_state->notify->GetFirst(kind); }
 CDbDatum* CDatabase::NotifyGetNext(EDBNOTIFY kind, CDbDatum* datum) { return m_state->notify->GetNext(kind, datum); }
 int CDatabase::NotifyGetSidesCount() { return m_state->notify->GetSidesCount(); }
 int CDatabase::NotifyGetImagesCount() { return m_state->notify->GetImagesCount(); }
 void CDatabase::NotifyResetProfiles() { m_state->notify->ResetAll(DB_NOTIFY_PROFILES); }
+// clang-format on
 
 CDbDatum* CDatabase::NotifyGet(EDBNOTIFY kind, EDBID_WINDOW window, EDBBIN bin, EDBID id)
 {

@@ -312,17 +312,16 @@ public:
     // Imprinter and stamp texts
     EDBSTS ConstructPrinterStrings(char (*out)[512], const char* sequence, int delimiter, int dateformat, int index,
                                    int indexdigits, int indexformat, int timeformat, int document, int sheet,
-                                   const char* message1, const char* message2, const char* message3,
-                                   const char* message4, const char* message5, const char* message6,
-                                   const char* fielda, const char* fieldb, const char* fieldc, const char* fieldd);
-    EDBSTS ConstructStampTextStrings(char (*out)[512], const char* stamptemplate, int delimiter, int dateformat,
-                                     int index, int indexdigits, int indexformat, int timeformat,
-                                     const char* message1, const char* message2, const char* message3,
-                                     const char* message4, const char* message5, const char* message6);
-    EDBSTS ValidateStampTextStrings(const char* stamptemplate, int delimiter, int dateformat, int index,
-                                    int indexdigits, int indexformat, int timeformat, const char* message1,
-                                    const char* message2, const char* message3, const char* message4,
-                                    const char* message5, const char* message6);
+                                   const char* message1, const char* message2, const char* message3, const char* message4,
+                                   const char* message5, const char* message6, const char* fielda, const char* fieldb,
+                                   const char* fieldc, const char* fieldd);
+    EDBSTS ConstructStampTextStrings(char (*out)[512], const char* stamptemplate, int delimiter, int dateformat, int index,
+                                     int indexdigits, int indexformat, int timeformat, const char* message1,
+                                     const char* message2, const char* message3, const char* message4, const char* message5,
+                                     const char* message6);
+    EDBSTS ValidateStampTextStrings(const char* stamptemplate, int delimiter, int dateformat, int index, int indexdigits,
+                                    int indexformat, int timeformat, const char* message1, const char* message2,
+                                    const char* message3, const char* message4, const char* message5, const char* message6);
     EDBSTS ConvertPrinterSequenceToSimulation(char letter, char* out);
     EDBSTS UpdatePrintString(CDbDatum* sequence, int indexingformat);
     bool IsPrintStringEmpty(const char* group, int slots);

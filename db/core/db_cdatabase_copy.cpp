@@ -22,7 +22,8 @@ constexpr uint32_t Accesses(std::initializer_list<EDBACCESS> list)
         mask |= 1u << access;
     return mask;
 }
-constexpr uint32_t kImageSource = Accesses({DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW, DB_ACCESS_HIDDENRW, DB_ACCESS_ENABLED});
+constexpr uint32_t kImageSource =
+    Accesses({DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW, DB_ACCESS_HIDDENRW, DB_ACCESS_ENABLED});
 constexpr uint32_t kSideSource = kImageSource | Accesses({DB_ACCESS_DISABLED, DB_ACCESS_HIDDENRO});
 
 bool HasAccess(const CDbDatum* datum, uint32_t mask)
@@ -158,8 +159,8 @@ EOSSTS CDatabase::CopySideToSide(CDbDatum* destination, CDbDatum* source)
 
     switch (destination->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
-        status = IsDropout(destination->GetId()) ? CopyDropout(this, destination, source)
-                                                 : CopyList(this, destination, source);
+        status =
+            IsDropout(destination->GetId()) ? CopyDropout(this, destination, source) : CopyList(this, destination, source);
         break;
     case DB_CONTAINERTYPE_STRING: status = CopyText(this, destination, source); break;
     case DB_CONTAINERTYPE_RANGE: status = CopyRange(this, destination, source); break;
@@ -223,12 +224,12 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
 
     // Which sides are scanned is a choice of its own.
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
-    const bool cameras = !sameside && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+    const bool cameras =
+        !sameside && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT && input != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
 
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
     const auto copy = [&](int id) {
-        if (DbFindSupported(0, id, DB_BIN_MACHINE) || id == DB_ID_PIXELFLAVOR ||
-            (id == DB_ID_CAMERAENABLE && !cameras))
+        if (DbFindSupported(0, id, DB_BIN_MACHINE) || id == DB_ID_PIXELFLAVOR || (id == DB_ID_CAMERAENABLE && !cameras))
             return;
         CDbDatum* const from = settings[id][source];
         CDbDatum* const to = settings[id][destination];
@@ -293,7 +294,8 @@ void CDatabase::CopySidesDifferent()
         CopyFromSrcBinToDstBin(DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT);
     }
     // The bitonal camera can go off only now that the colour one is on.
-    if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && !GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_BITONAL_REAR))
+    if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && !GetCameraEnable(DB_BIN_BITONAL_FRONT) &&
+        GetCameraEnable(DB_BIN_BITONAL_REAR))
         SetCurrentLongFromIdBin(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_REAR, kDbFalse);
     m_state->notify->ResetAll(DB_NOTIFY_SIDES);
 }
@@ -306,7 +308,8 @@ EDBSTS CDatabase::FixImagesDifferent(bool keepmark)
         return DB_STS_SUCCESS;
     bool wanted = (GetCameraEnable(DB_BIN_BITONAL_FRONT) && GetCameraEnable(DB_BIN_COLOR_FRONT)) ||
                   (GetCameraEnable(DB_BIN_BITONAL_REAR) && GetCameraEnable(DB_BIN_COLOR_REAR));
-    for (int bin = DB_BIN_BITONAL_FRONT; !wanted && IsIdSupported(DB_ID_AUTOCOLORCONTENT) && bin <= DB_BIN_COLOR_REAR; ++bin) {
+    for (int bin = DB_BIN_BITONAL_FRONT; !wanted && IsIdSupported(DB_ID_AUTOCOLORCONTENT) && bin <= DB_BIN_COLOR_REAR;
+         ++bin) {
         CDbDatum* const content = FindInBin(static_cast<EDBBIN>(bin), DB_ID_AUTOCOLORCONTENT);
         wanted = content && content->GetCurrentLong() != DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
     }
@@ -339,8 +342,14 @@ CDbDatum* CDatabase::GetDatumSameSide(CDbDatum* datum)
     return FindInBin(GetBinSameSide(datum->GetBin()), datum->GetId());
 }
 
-bool CDatabase::IsCurrentOtherSideMatch(CDbDatum* datum) { return IsValueMatch(datum, GetDatumOtherSide(datum)); }
-bool CDatabase::IsCurrentOtherStreamMatch(CDbDatum* datum) { return IsValueMatch(datum, GetDatumSameSide(datum)); }
+bool CDatabase::IsCurrentOtherSideMatch(CDbDatum* datum)
+{
+    return IsValueMatch(datum, GetDatumOtherSide(datum));
+}
+bool CDatabase::IsCurrentOtherStreamMatch(CDbDatum* datum)
+{
+    return IsValueMatch(datum, GetDatumSameSide(datum));
+}
 
 CDbDatum* CDatabase::GetLinkedImage(CDbDatum* datum)
 {
@@ -361,8 +370,8 @@ CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
     if (!TestDbState(DB_STATE_GUI))
         return twin;
     // In the settings program, cameras and bar codes of one-sided documents stay as they are on the other side.
-    const bool twosided =
-        !IsIdSupported(DB_ID_INPUTDOCUMENT) || GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool twosided = !IsIdSupported(DB_ID_INPUTDOCUMENT) ||
+                          GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool ownside = datum->GetId() == DB_ID_CAMERAENABLE || datum->GetId() == DB_ID_BARCODETYPE;
     return supported && (twosided || !ownside) ? twin : nullptr;
 }
@@ -421,7 +430,8 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
         if (!GetCameraEnable(static_cast<EDBBIN>(bin)))
             continue;
         CDbDatum* const nondropped = FindInBin(static_cast<EDBBIN>(bin), DB_ID_ECDOINCLUDENONDROPPED);
-        images += 1 + (nondropped && nondropped->GetAccess() != DB_ACCESS_HIDDENRW && nondropped->GetCurrentLong() == kDbTrue);
+        images +=
+            1 + (nondropped && nondropped->GetAccess() != DB_ACCESS_HIDDENRW && nondropped->GetCurrentLong() == kDbTrue);
     }
     return pages * images;
 }

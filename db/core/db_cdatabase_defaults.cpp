@@ -206,7 +206,8 @@ void SetModelDefault(CDbDatum* datum, const std::string& kind, const std::string
     // Numbers and texts share their place in a setting.
     const EDBDATATYPE type = kind == "string" ? DB_DATATYPE_STRING : DB_DATATYPE_LONG;
     if (datum->GetDataType() != type) {
-        OsLogError("%d is not a %s...", datum->GetId(), type == DB_DATATYPE_STRING ? "DB_DATATYPE_STRING" : "DB_DATATYPE_LONG");
+        OsLogError("%d is not a %s...", datum->GetId(),
+                   type == DB_DATATYPE_STRING ? "DB_DATATYPE_STRING" : "DB_DATATYPE_LONG");
         return;
     }
     if (type == DB_DATATYPE_STRING) {

@@ -130,14 +130,14 @@ const char* CDatabase::GetAccessTag(EDBACCESS access)
 
 // What a setting is
 
-#define DB_ATTRIBUTE(Type, Name)                  \
-    Type CDatabase::Name(CDbDatum* datum)         \
-    {                                             \
-        if (!datum) {                             \
-            OsLogError("Bad a_hdbdatum...");      \
-            return Type{};                        \
-        }                                         \
-        return datum->Name();                     \
+#define DB_ATTRIBUTE(Type, Name)             \
+    Type CDatabase::Name(CDbDatum* datum)    \
+    {                                        \
+        if (!datum) {                        \
+            OsLogError("Bad a_hdbdatum..."); \
+            return Type{};                   \
+        }                                    \
+        return datum->Name();                \
     }
 DB_ATTRIBUTE(EDBID, GetId)
 DB_ATTRIBUTE(EDBBIN, GetBin)
@@ -209,7 +209,7 @@ EDBSTS CDatabase::DeleteAllWindows()
         EDBID id;
         int value;
     } kUnused[] = {{DB_ID_CAMERAENABLE, kDbFalse}, {DB_ID_IMAGESKEWANGLE, 0}, {DB_ID_FRAMEXOFFSET, 0},
-                   {DB_ID_FRAMEYOFFSET, 0}, {DB_ID_FRAMEWIDTH, 1200},  {DB_ID_FRAMEHEIGHT, 1200}};
+                   {DB_ID_FRAMEYOFFSET, 0},        {DB_ID_FRAMEWIDTH, 1200},  {DB_ID_FRAMEHEIGHT, 1200}};
     for (int window = 1; window < kDbWindows; ++window)
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
             for (const auto& unused : kUnused)

@@ -88,9 +88,10 @@ EDBSTS CDatabase::FixDefaultAll()
         }
     }
 
-    const EDBCONFIGTARGET target = !ConfigExists("model", DB_CONFIGTARGET_ADF) && ConfigExists("model", DB_CONFIGTARGET_FLATBED)
-                                       ? DB_CONFIGTARGET_FLATBED
-                                       : DB_CONFIGTARGET_ADF;
+    const EDBCONFIGTARGET target =
+        !ConfigExists("model", DB_CONFIGTARGET_ADF) && ConfigExists("model", DB_CONFIGTARGET_FLATBED)
+            ? DB_CONFIGTARGET_FLATBED
+            : DB_CONFIGTARGET_ADF;
     if (CDbDatum* const height = Find(DB_ID_PHYSICALHEIGHTADJUST)) {
         const int max = ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
         const int min = ConfigRangeGetMin("sheetheight", target);
@@ -184,8 +185,14 @@ void CDatabase::RestoreAll()
 
 // State word and callbacks
 
-void CDatabase::SetDbState(EDBSTATE state) { CDbDatum::SetDbState(state); }
-void CDatabase::ClearDbState(EDBSTATE state) { CDbDatum::ClearDbState(state); }
+void CDatabase::SetDbState(EDBSTATE state)
+{
+    CDbDatum::SetDbState(state);
+}
+void CDatabase::ClearDbState(EDBSTATE state)
+{
+    CDbDatum::ClearDbState(state);
+}
 
 int CDatabase::TestDbState(EDBSTATE state)
 {

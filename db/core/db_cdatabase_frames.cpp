@@ -59,7 +59,9 @@ EDBID_SUPPORTEDSIZES CDatabase::ConvertSupportedSizesFromCurrentFrame()
     int height = 0;
     for (int window = 0; window < GetWindowMax(); ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const auto value = [&](EDBID id) { return CDbDatum::DbDatumFindQuick(window, id, bin)->GetCurrentLongNoCallback(); };
+            const auto value = [&](EDBID id) {
+                return CDbDatum::DbDatumFindQuick(window, id, bin)->GetCurrentLongNoCallback();
+            };
             if (value(DB_ID_IMAGESKEWANGLE) != 0 || value(DB_ID_FRAMEYOFFSET) != 0)
                 return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
             const int w = value(DB_ID_FRAMEWIDTH);
@@ -168,7 +170,8 @@ int CDatabase::GetHeightMax(CDbDatum* datum)
     const int sheetheight = GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST);
     const int sheetwidth = GetCurrentLongFromId(DB_ID_PHYSICALWIDTH);
     const auto sizeheight = [&](int size) {
-        return Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), true, sheetwidth, sheetheight, DB_ID_FRAMEHEIGHT);
+        return Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), true, sheetwidth, sheetheight,
+                                             DB_ID_FRAMEHEIGHT);
     };
     int max = 0;
     switch (datum->GetId()) {
@@ -181,12 +184,11 @@ int CDatabase::GetHeightMax(CDbDatum* datum)
     case DB_ID_PAGESIZELIMIT:
     case DB_ID_TOGGLEPATCH:
         ForCropboxes(this, [&](int window, int bin) {
-            max = std::max(max, DbSupportedValue(window, DB_ID_FRAMEYOFFSET, bin) + DbSupportedValue(window, DB_ID_FRAMEHEIGHT, bin));
+            max = std::max(
+                max, DbSupportedValue(window, DB_ID_FRAMEYOFFSET, bin) + DbSupportedValue(window, DB_ID_FRAMEHEIGHT, bin));
         });
         return max;
-    case DB_ID_SUPPORTEDSIZES:
-        ForCropboxes(this, [&](int, int) { max = sizeheight(datum->GetCurrentLong()); });
-        return max;
+    case DB_ID_SUPPORTEDSIZES: ForCropboxes(this, [&](int, int) { max = sizeheight(datum->GetCurrentLong()); }); return max;
     case DB_ID_WINDOWSIZE:
         ForCropboxes(this, [&](int window, int bin) {
             if (const int size = DbSupportedValue(window, DB_ID_WINDOWSIZE, bin))
@@ -243,7 +245,8 @@ bool CDatabase::IsCroppingBoxAllow(EDBID_CROPPINGMODE mode)
 bool CDatabase::IsCroppingBoxAlignmentCenter(EDBID_CROPPINGMODE mode)
 {
     return mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
-           (mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT && GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
+           (mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
+            GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
 }
 
 EDBID_CROPPINGMODE CDatabase::GetCroppingForPreview(EDBID_CROPPINGMODE mode)
@@ -313,7 +316,8 @@ bool CDatabase::NeedScanFromFlatbed(bool hasflatbed)
         if (TestDbState(DB_STATE_PREVIEWRESCAN))
             return m_state->scansource == DB_SCANSOURCE_FLATBED;
     }
-    if (IsIdSupported(DB_ID_INPUTDOCUMENT) && GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
+    if (IsIdSupported(DB_ID_INPUTDOCUMENT) &&
+        GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
         return false;
     if (TestDbState(DB_STATE_PREVIEW))
         return true;

@@ -19,6 +19,7 @@ namespace {
 
 // What each command holds, in this order.
 
+// clang-format off
 constexpr EDBID kSetConfig[] = {
     DB_ID_TIMEDATE, DB_ID_TIMEDATEUTC, DB_ID_TRANSPORTAUTOSTART, DB_ID_FEEDERMODE, DB_ID_ADFACTIVEFEED,
     DB_ID_ADFSEPARATION, DB_ID_ADFTIMEOUTENABLED, DB_ID_TRANSPORTTIMEOUT, DB_ID_TRANSPORTTIMEOUTRESPONSE,
@@ -65,12 +66,14 @@ constexpr EDBID kStampConfig[] = {
     DB_ID_STAMPBORDERCOLORHEX, DB_ID_STAMPBORDERTHICKNESS, DB_ID_STAMPOPACITY, DB_ID_STAMPSIDE,
     DB_ID_STAMPFIRSTPAGEONLY, DB_ID_STAMPPOSITIONX, DB_ID_STAMPPOSITIONY, DB_ID_STAMPORIENTATION, DB_ID_STAMPCOUNT,
 };
+// clang-format on
 
 constexpr EDBID kCreateCamera[] = {
-    DB_ID_BACKGROUND, DB_ID_AUTOCOLORAMOUNT, DB_ID_AUTOCOLORTHRESHOLD, DB_ID_AUTOCOLORCONTENT, DB_ID_BARCODEENABLE,
-    DB_ID_AUTOCOLORIGNOREBACKGROUND,
+    DB_ID_BACKGROUND,       DB_ID_AUTOCOLORAMOUNT, DB_ID_AUTOCOLORTHRESHOLD,
+    DB_ID_AUTOCOLORCONTENT, DB_ID_BARCODEENABLE,   DB_ID_AUTOCOLORIGNOREBACKGROUND,
 };
 
+// clang-format off
 constexpr EDBID kWindowAdd[] = {
     DB_ID_ADDBORDER, DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS, DB_ID_BACKGROUNDADJUSTAPPLYTO, DB_ID_BACKGROUNDADJUSTMODE,
     DB_ID_HALFTONES, DB_ID_THRESHOLD, DB_ID_CONTRAST, DB_ID_COLORBRIGHTNESSMODE, DB_ID_COLORBALANCEMODE,
@@ -85,6 +88,7 @@ constexpr EDBID kWindowAdd[] = {
     DB_ID_BLANKPAGECONTENT, DB_ID_STREAKREMOVALENABLED, DB_ID_STREAKREMOVALAGGRESSIVENESS, DB_ID_TEXTENHANCEMENT,
     DB_ID_THINTHICKENAMOUNT, DB_ID_BARCODEENHANCEMENT,
 };
+// clang-format on
 
 constexpr EDBSTS kStatusOffline = 15;
 
@@ -112,9 +116,7 @@ void WriteSetting(CDbDatum* datum)
 {
     CDbDatum* const item = datum->Base();
     switch (item->GetContainerType()) {
-    case DB_CONTAINERTYPE_ENUM:
-        static_cast<CDbEnum*>(item)->MakeXml(datum->GetCurrentLong(), DB_DEVICEDATA_SETTINGS);
-        break;
+    case DB_CONTAINERTYPE_ENUM: static_cast<CDbEnum*>(item)->MakeXml(datum->GetCurrentLong(), DB_DEVICEDATA_SETTINGS); break;
     case DB_CONTAINERTYPE_RANGE:
         static_cast<CDbRange*>(item)->MakeXml(datum->GetCurrentLong(), DB_DEVICEDATA_SETTINGS);
         break;
@@ -143,8 +145,8 @@ struct ScanView {
     int firstwindow;
     int endwindow;
     bool togglepatch;
-    bool learning;         // custom colour-dropout learning runs
-    bool learningplain;    // and learns without a custom dropout
+    bool learning;       // custom colour-dropout learning runs
+    bool learningplain;  // and learns without a custom dropout
     bool flatbed;
     const char* camera[2] = {"", ""};
 };
@@ -319,7 +321,8 @@ EDBSTS SettingsSender::SendStamps()
 void SettingsSender::WriteIllumination()
 {
     const bool ownmodule = m_view.flatbed && m_db->ConfigExists("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
-    if (const char* const light = m_db->ConfigEnumGetFirst("illumination", ownmodule ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF))
+    if (const char* const light =
+            m_db->ConfigEnumGetFirst("illumination", ownmodule ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF))
         m_task->AddArgument("illumination", light, false, true);
 }
 
@@ -362,7 +365,8 @@ EDBSTS SettingsSender::SendCameras()
 const char* SettingsSender::FindRegions(int bin) const
 {
     const int cropping = DbSupportedValue(0, DB_ID_CROPPINGMODE, bin);
-    if (!m_view.preview || m_db->GetCroppingForPreview(static_cast<EDBID_CROPPINGMODE>(cropping)) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT)
+    if (!m_view.preview ||
+        m_db->GetCroppingForPreview(static_cast<EDBID_CROPPINGMODE>(cropping)) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT)
         return "none";
     const bool photo = DbSupportedValue(0, DB_ID_DOCUMENTTYPE, bin) == DB_ID_DOCUMENTTYPE_ENUM_PHOTO;
     const bool aggressive = cropping == DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP;
@@ -414,7 +418,8 @@ EDBSTS SettingsSender::SendWindowOrder()
 {
     constexpr EDBBIN kBitonalFirst[] = {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR};
     constexpr EDBBIN kColorFirst[] = {DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR};
-    constexpr EDBBIN kBitonalRearFirst[] = {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT};
+    constexpr EDBBIN kBitonalRearFirst[] = {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT,
+                                            DB_BIN_COLOR_FRONT};
     constexpr EDBBIN kColorRearFirst[] = {DB_BIN_COLOR_REAR, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_FRONT};
 
     bool color = true;
@@ -593,7 +598,8 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
     switch (bin) {
     case DB_BIN_BITONAL_REAR:
     case DB_BIN_COLOR_REAR:
-        if (NeedScanFromFlatbed(false) || DbSupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        if (NeedScanFromFlatbed(false) ||
+            DbSupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             return false;
         break;
     case DB_BIN_BITONAL_FRONT:
@@ -611,8 +617,7 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN bin, EDBID_WINDOW window, EDBDEVICED
 
     if (IsCameraOn(window, bin))
         return true;
-    return IsCameraOn(window, CDbDatum::GetBinSameSide(bin)) &&
-           (IsColorDetected(window, bin) || IsTogglePatch());
+    return IsCameraOn(window, CDbDatum::GetBinSameSide(bin)) && (IsColorDetected(window, bin) || IsTogglePatch());
 }
 
 void CDatabase::DeviceUpdateAll()

@@ -14,9 +14,18 @@
 
 // Lookup
 
-DbLookup2* CDatabase::LookupEdbid(EDBID id) { return m_state->lookup->FindEdbid(id); }
-DbLookup2* CDatabase::LookupLexicon(const char* lexicon) { return m_state->lookup->FindLexicon(lexicon); }
-DbLookup2* CDatabase::LookupDriverLexicon(const char* lexicon) { return m_state->lookup->FindDriverLexicon(lexicon); }
+DbLookup2* CDatabase::LookupEdbid(EDBID id)
+{
+    return m_state->lookup->FindEdbid(id);
+}
+DbLookup2* CDatabase::LookupLexicon(const char* lexicon)
+{
+    return m_state->lookup->FindLexicon(lexicon);
+}
+DbLookup2* CDatabase::LookupDriverLexicon(const char* lexicon)
+{
+    return m_state->lookup->FindDriverLexicon(lexicon);
+}
 
 DbLookup2Enum* CDatabase::LookupDbEnum(const DbLookup2* lookup, int value)
 {
@@ -62,9 +71,18 @@ void CDatabase::ConvertLoadCustomSupportedSizes()
 
 // Model configuration
 
-void CDatabase::ConfigAdd(const char* id, EDBCONFIGTARGET target) { m_state->config->Add(id, target); }
-void CDatabase::ConfigDelete(const char* id, EDBCONFIGTARGET target) { m_state->config->Delete(id, target); }
-bool CDatabase::ConfigExists(const char* id, EDBCONFIGTARGET target) { return m_state->config->Exists(id, target); }
+void CDatabase::ConfigAdd(const char* id, EDBCONFIGTARGET target)
+{
+    m_state->config->Add(id, target);
+}
+void CDatabase::ConfigDelete(const char* id, EDBCONFIGTARGET target)
+{
+    m_state->config->Delete(id, target);
+}
+bool CDatabase::ConfigExists(const char* id, EDBCONFIGTARGET target)
+{
+    return m_state->config->Exists(id, target);
+}
 
 void CDatabase::ConfigSetString(const char* id, const char* text, EDBCONFIGTARGET target)
 {
@@ -159,11 +177,18 @@ void CDatabase::ConfigDump()
 
 // Stamp graphics
 
-EDBSTS CDatabase::StampGraphicAdd(const char* xml) { return m_state->stamps->StampGraphicAdd(xml); }
-EDBSTS CDatabase::StampGraphicDelete(const char* xml) { return m_state->stamps->StampGraphicDelete(xml); }
+EDBSTS CDatabase::StampGraphicAdd(const char* xml)
+{
+    return m_state->stamps->StampGraphicAdd(xml);
+}
+EDBSTS CDatabase::StampGraphicDelete(const char* xml)
+{
+    return m_state->stamps->StampGraphicDelete(xml);
+}
 
 // Profiles
 
+// clang-format off
 void CDatabase::FilterProfilesByType(const char* type) { m_state->profiles->FilterProfilesByType(type); }
 EOSSTS CDatabase::ProfileSetCurrent(const char* name) { return m_state->profiles->SetCurrent(name); }
 EOSSTS CDatabase::ProfileRestoreInstalledProfiles(bool force) { return m_state->profiles->RestoreInstalledProfiles(force); }
@@ -182,6 +207,7 @@ const char* CDatabase::ProfileGetCurrentProfileDirectory() { return m_state->pro
 void CDatabase::ProfileFree() { m_state->profiles->Free(); }
 EOSSTS CDatabase::ProfileExport(const char* file, const char* user) { return m_state->profiles->Export(file, user); }
 EOSSTS CDatabase::ProfileDelete(const char* name) { return m_state->profiles->Delete(name); }
+// clang-format on
 
 EOSSTS CDatabase::ProfileSetCurrentNonScanner(const char* name)
 {
@@ -269,7 +295,8 @@ bool CDatabase::SorterResetXml(int feature)
 
 bool CDatabase::SorterSetXml(int feature, const char* xml, bool backup)
 {
-    const EOSSTS status = xml ? m_state->sorter->Set(feature, DB_SORTER_DATATYPE_CURRENT, xml) : m_state->sorter->Clear(feature);
+    const EOSSTS status =
+        xml ? m_state->sorter->Set(feature, DB_SORTER_DATATYPE_CURRENT, xml) : m_state->sorter->Clear(feature);
     if (status != OS_STS_SUCCESS) {
         if (xml)
             OsLogError("Error setting Sorter data from Profile...%d", status);
@@ -284,8 +311,14 @@ bool CDatabase::SorterSetXml(int feature, const char* xml, bool backup)
     return true;
 }
 
-EOSSTS CDatabase::SorterSaveProfile() { return m_state->sorter->SaveProfile(); }
-bool CDatabase::SorterIsProfileModified() { return m_state->sorter->IsProfileModified(); }
+EOSSTS CDatabase::SorterSaveProfile()
+{
+    return m_state->sorter->SaveProfile();
+}
+bool CDatabase::SorterIsProfileModified()
+{
+    return m_state->sorter->IsProfileModified();
+}
 
 const char* CDatabase::SorterGetXml(int feature, bool flag)
 {

@@ -23,7 +23,7 @@ constexpr const char* kDelimiters[] = {nullptr, "", "/", "-", ".", " "};
 // '|' stands for the delimiter.
 constexpr const char* kDates[] = {nullptr,      "MM|DD|YYYY", "MM|DD|YY", "DD|MM|YYYY", "DD|MM|YY",
                                   "YYYY|MM|DD", "YY|MM|DD",   "DDD",      "YYYY|DDD",   "YY|DDD"};
-constexpr const char* kTimes[] = {"HH:MM", "HH:mm",    "HH:mm:ss",    "HH:mm:ss.xx", "hh:mm",
+constexpr const char* kTimes[] = {"HH:MM",    "HH:mm",       "HH:mm:ss", "HH:mm:ss.xx", "hh:mm",
                                   "hh:mm:ss", "hh:mm:ss.xx", "hh:mm tt", "hh:mm:ss tt", "hh:mm:ss.xx tt"};
 
 const char* PrintDelimiter(int delimiter)
@@ -69,7 +69,7 @@ std::string PrintCounter(int value)
 
 // What both builders know how to write.
 struct PrintFormats {
-    const char* what;   // as the messages call it
+    const char* what;  // as the messages call it
     const char* delimiter;
     int dateformat, index, indexdigits, indexformat, timeformat;
     const char* const* messages;  // 1 to 6; each may be null
@@ -118,7 +118,8 @@ bool IsOnSwitch(CDatabase* database, EDBID id)
 // Documents are numbered by counters, which can be printed.
 bool IsCounting(int indexingformat)
 {
-    return indexingformat == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE || indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
+    return indexingformat == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE ||
+           indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
            indexingformat == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
 }
 
@@ -127,8 +128,14 @@ bool IsWithoutCounters(int indexingformat)
     return indexingformat == DB_ID_INDEXINGFORMAT_ENUM_NONE || indexingformat == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
 }
 
-bool HasPrinter(CDatabase* database) { return database->ConfigExists("printer", DB_CONFIGTARGET_MODEL); }
-bool HasPrintOnImage(CDatabase* database) { return database->ConfigExists("printonimage", DB_CONFIGTARGET_MODEL); }
+bool HasPrinter(CDatabase* database)
+{
+    return database->ConfigExists("printer", DB_CONFIGTARGET_MODEL);
+}
+bool HasPrintOnImage(CDatabase* database)
+{
+    return database->ConfigExists("printonimage", DB_CONFIGTARGET_MODEL);
+}
 
 // The slots that hold the document and sheet counters: the last string of four, or all.
 struct IndexingGroup {
@@ -266,9 +273,9 @@ EDBSTS CDatabase::ValidateStampTextStrings(const char* stamptemplate, int delimi
     if (TestDbState(DB_STATE_PROFILE))
         return DB_STS_SUCCESS;
     char lines[kStampLines][512];
-    const EDBSTS status = ConstructStampTextStrings(lines, stamptemplate, delimiter, dateformat, index, indexdigits,
-                                                    indexformat, timeformat, message1, message2, message3, message4,
-                                                    message5, message6);
+    const EDBSTS status =
+        ConstructStampTextStrings(lines, stamptemplate, delimiter, dateformat, index, indexdigits, indexformat, timeformat,
+                                  message1, message2, message3, message4, message5, message6);
     if (status != DB_STS_SUCCESS)
         return status;
     const int limit = static_cast<int>(StringGetMaxLength(DB_ID_STAMPTEXTTEMPLATE));
@@ -451,8 +458,9 @@ EDBSTS CDatabase::UpdatePrintString(CDbDatum* sequence, int indexingformat)
         }
     } else if (IsCounting(indexingformat)) {
         const bool stripped = StripIaFields(letters.c_str(), slots, letters.data());
-        const std::string changed = indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ? WithBothCounters(this, letters)
-                                                                                             : WithDocumentCounter(this, letters);
+        const std::string changed = indexingformat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE
+                                        ? WithBothCounters(this, letters)
+                                        : WithDocumentCounter(this, letters);
         if (stripped || changed != letters)
             store(changed);
     }
@@ -481,7 +489,8 @@ void CDatabase::FixAccessPrinterDatum(CDbDatum* datum, EDBID changed, int value)
     EDBACCESS access = DB_ACCESS_READWRITE;
     if (!IsDigitalPrintingEnabled()) {
         CDbDatum* const test = Find(DB_ID_PRINTERTEST);
-        if (!IsPhysicalPrintingEnabled() || GetCurrentLong(FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE)) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        if (!IsPhysicalPrintingEnabled() ||
+            GetCurrentLong(FindDirect(DB_BIN_MACHINE, DB_ID_PAPERSOURCE)) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             access = DB_ACCESS_DISABLED;
         else if (test && test->GetCurrentLong() == kDbTrue)
             access = DB_ACCESS_DISABLEDRW;
@@ -554,5 +563,11 @@ void CDatabase::SetLastImageAddressError(const char* key)
         COsString::SStrCpy(m_state->imageaddresserror, sizeof m_state->imageaddresserror, LabelGet(key, "???", -1));
 }
 
-const char* CDatabase::GetLastPrinterError() { return m_state->printererror; }
-const char* CDatabase::GetLastImageAddressError() { return m_state->imageaddresserror; }
+const char* CDatabase::GetLastPrinterError()
+{
+    return m_state->printererror;
+}
+const char* CDatabase::GetLastImageAddressError()
+{
+    return m_state->imageaddresserror;
+}

@@ -17,7 +17,7 @@ struct DbDatabaseState {
     CDbProfileList* profiles;
     CDbStamps* stamps;
     CDbConfig* config;
-    CDbIa* ia;          // created by the default cycle for models that have image addresses
+    CDbIa* ia;  // created by the default cycle for models that have image addresses
     CDbSorter* sorter;
     COsXmlTask* reply;
     int32_t taskid;

@@ -52,7 +52,7 @@ void DeleteCopies(EDBID id)
 
 void CDatabase::NewMachine()
 {
-#define X(id, Item, Kind)               \
+#define X(id, Item, Kind)                 \
     for (const EDBBIN bin : kMachineBins) \
         NewItem<Item>(id, bin, &#Item[1]);
 #include "db/built/db_items_machine.inc"
@@ -61,7 +61,7 @@ void CDatabase::NewMachine()
 
 void CDatabase::NewCamera()
 {
-#define X(id, Item, Kind)              \
+#define X(id, Item, Kind)                \
     for (const EDBBIN bin : kCameraBins) \
         NewItem<Item>(id, bin, &#Item[1]);
 #include "db/built/db_items_camera.inc"
@@ -71,7 +71,7 @@ void CDatabase::NewCamera()
 void CDatabase::NewWindow()
 {
 #define X(id, Item, Kind)                  \
-    for (const EDBBIN bin : kCameraBins)     \
+    for (const EDBBIN bin : kCameraBins)   \
         NewItem<Item>(id, bin, &#Item[1]); \
     NewCopies(id);
 #include "db/built/db_items_window.inc"
@@ -94,7 +94,7 @@ void CDatabase::DeleteCamera()
 
 void CDatabase::DeleteWindow()
 {
-#define X(id, Item, Kind)          \
+#define X(id, Item, Kind)         \
     DeleteItems(id, kCameraBins); \
     DeleteCopies(id);
 #include "db/built/db_items_window.inc"

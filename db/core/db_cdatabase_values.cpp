@@ -28,8 +28,7 @@ CDbRange* RangeOf(CDbDatum* datum)
 
 CDbString* StringOf(CDbDatum* datum)
 {
-    return datum && datum->GetContainerType() == DB_CONTAINERTYPE_STRING ? static_cast<CDbString*>(datum->Base())
-                                                                         : nullptr;
+    return datum && datum->GetContainerType() == DB_CONTAINERTYPE_STRING ? static_cast<CDbString*>(datum->Base()) : nullptr;
 }
 
 bool IsLongContainer(const CDbDatum* datum)
@@ -502,12 +501,14 @@ int RangeLimit(CDbDatum* datum, int (CDbRange::*limit)(), const char* missing = 
 
 }  // namespace
 
+// clang-format off
 int CDatabase::RangeGetCurrentMin(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetMin, "Bad a_hdbdatum..."); }
 int CDatabase::RangeGetCurrentMax(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetMax); }
 int CDatabase::RangeGetCurrentStep(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetStep); }
 int CDatabase::RangeGetDefaultMin(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetDefaultMin); }
 int CDatabase::RangeGetDefaultMax(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetDefaultMax); }
 int CDatabase::RangeGetDefaultStep(CDbDatum* datum) { return RangeLimit(datum, &CDbRange::GetDefaultStep); }
+// clang-format on
 
 EDBSTS CDatabase::RangeSetCurrent(CDbDatum* datum, int current, int min, int max, int step)
 {
@@ -574,7 +575,8 @@ int CDatabase::StringContains(const char* text, int count, char c)
 bool CDatabase::IsSameList(const long* a, long n, const long* b, long m)
 {
     const auto covers = [](const long* list, long count, const long* of, long others) {
-        return std::all_of(of, of + others, [=](long value) { return std::find(list, list + count, value) != list + count; });
+        return std::all_of(of, of + others,
+                           [=](long value) { return std::find(list, list + count, value) != list + count; });
     };
     return n == m && covers(a, n, b, m) && covers(b, m, a, n);
 }
@@ -602,12 +604,14 @@ EDBSTS SetStringById(CDatabase* database, EDBID id, const char* text, EDBSTS (CD
 
 }  // namespace
 
+// clang-format off
 int CDatabase::GetCurrentLongFromId(EDBID id) { return GetCurrentLong(Find(id)); }
 int CDatabase::GetDefaultLongFromId(EDBID id) { return GetDefaultLong(Find(id)); }
 int CDatabase::GetRestoreLongFromId(EDBID id) { return GetRestoreLong(Find(id)); }
 EDBSTS CDatabase::SetCurrentLongFromId(EDBID id, int value, bool force) { return SetCurrentLong(Find(id), value, force); }
 EDBSTS CDatabase::ForceCurrentLongFromId(EDBID id, int value) { return ForceCurrentLong(Find(id), value); }
 int CDatabase::GetCurrentLongFromIdBin(EDBID id, EDBBIN bin) { return GetCurrentLong(FindInBin(bin, id)); }
+// clang-format on
 
 EDBSTS CDatabase::SetCurrentLongFromIdBin(EDBID id, EDBBIN bin, int value)
 {

@@ -23,30 +23,32 @@
 
 namespace {
 
-
 // What a scanner tells of its feeder and of its flatbed apart; everything else holds for the model.
 constexpr const char* kFirmwareRanges[] = {"sheetheight", "sheetwidth", "barcodecount"};
-constexpr const char* kFirmwareEnums[] = {
-    "illumination",    "language",  "background",           "backgroundrear", "diagnostictype",
-    "calibrationtype", "metertype", "usenotificationonly",  "sheetalignment", "frontside",
-    "barcodesearchmode", "barcodesearcharea", "barcodetype", "imagerotateorthogonalcharset"};
+constexpr const char* kFirmwareEnums[] = {"illumination",      "language",
+                                          "background",        "backgroundrear",
+                                          "diagnostictype",    "calibrationtype",
+                                          "metertype",         "usenotificationonly",
+                                          "sheetalignment",    "frontside",
+                                          "barcodesearchmode", "barcodesearcharea",
+                                          "barcodetype",       "imagerotateorthogonalcharset"};
 constexpr const char* kFirmwareSupported[] = {"metertypeenabled", "calibrationtypeenabled", "ecdo", "ecdoincludenondropped"};
 
-#define INQUIRY_RANGE                                                                       \
-    "<range enter='this.EnterReportinquiryRange'>"                                          \
-    "<id enter='this.EnterReportinquiryRangeId'/>"                                          \
-    "<rangemin enter='this.EnterReportinquiryRangeRangemin'/>"                              \
-    "<rangemax enter='this.EnterReportinquiryRangeRangemax'/>"                              \
+#define INQUIRY_RANGE                                          \
+    "<range enter='this.EnterReportinquiryRange'>"             \
+    "<id enter='this.EnterReportinquiryRangeId'/>"             \
+    "<rangemin enter='this.EnterReportinquiryRangeRangemin'/>" \
+    "<rangemax enter='this.EnterReportinquiryRangeRangemax'/>" \
     "</range>"
-#define INQUIRY_ENUM                                                                        \
-    "<enum enter='this.EnterReportinquiryEnum'>"                                            \
-    "<id enter='this.EnterReportinquiryEnumId'/>"                                           \
-    "<value enter='this.EnterReportinquiryEnumValue'/>"                                     \
+#define INQUIRY_ENUM                                    \
+    "<enum enter='this.EnterReportinquiryEnum'>"        \
+    "<id enter='this.EnterReportinquiryEnumId'/>"       \
+    "<value enter='this.EnterReportinquiryEnumValue'/>" \
     "</enum>"
-#define INQUIRY_STRING                                                                      \
-    "<string enter='this.EnterReportinquiryString'>"                                        \
-    "<id enter='this.EnterReportinquiryStringId'/>"                                         \
-    "<value enter='this.EnterReportinquiryStringValue'/>"                                   \
+#define INQUIRY_STRING                                    \
+    "<string enter='this.EnterReportinquiryString'>"      \
+    "<id enter='this.EnterReportinquiryStringId'/>"       \
+    "<value enter='this.EnterReportinquiryStringValue'/>" \
     "</string>"
 #define INQUIRY_SUPPORTED "<supported><id enter='this.EnterReportinquirySupportedId'/></supported>"
 #define INQUIRY_ITEMS INQUIRY_RANGE INQUIRY_ENUM INQUIRY_STRING INQUIRY_SUPPORTED
@@ -62,7 +64,8 @@ constexpr char kInquiryTemplate[] =
     "</inquiryflatbed>"
     "<inquiryflatbedaccessory enter='this.EnterReportinquiryInquiryflatbedaccessory'>" INQUIRY_ENUM
     "</inquiryflatbedaccessory>"
-    "<stamp enter='this.EnterReportinquiryStamp'>" INQUIRY_ITEMS "</stamp>"
+    "<stamp enter='this.EnterReportinquiryStamp'>" INQUIRY_ITEMS
+    "</stamp>"
     "<devdevicelist enter='this.EnterReportinquiryDevdevicelist'><flatbedviaadf><device>"
     "<devicefriendlyname enter='this.EnterReportinquiryFlatbedDevicefriendlyname'/>"
     "</device></flatbedviaadf></devdevicelist>"
@@ -301,7 +304,8 @@ void CDbConfigImpl::AddDerivedFacts()
         OsLogDebug("cfg>>> ForceRemoveBw is set");
         Delete("imageformat_enum_bw");
     }
-    for (const char* counter : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime", "diagruntimeout", "diagendtime"})
+    for (const char* counter :
+         {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime", "diagruntimeout", "diagendtime"})
         SetNumber(counter, 0);
 }
 
@@ -330,8 +334,9 @@ const char* CDbConfigImpl::UseLanguage(bool scannermodule, EDBID_FIRMWARE firmwa
     constexpr char kBuiltIn[] =
         "en_usa ch_chn ch_twn cs_cze de_deu es_esp fr_fra it_ita jp_jpn ko_kor nl_nld pt_bra ru_rus tr_tur";
     const char* const wanted =
-        g_poslocale ? g_poslocale->GetLanguageLexicon(static_cast<EOSLANGUAGE>(m_database->GetCurrentLongFromId(DB_ID_LANGUAGE)))
-                    : kDefault;
+        g_poslocale
+            ? g_poslocale->GetLanguageLexicon(static_cast<EOSLANGUAGE>(m_database->GetCurrentLongFromId(DB_ID_LANGUAGE)))
+            : kDefault;
     Key list(scannermodule ? "language" : "zirivlanguage",
              firmware == DB_ID_FIRMWARE_ENUM_ADF ? DB_CONFIGTARGET_ADF : DB_CONFIGTARGET_FLATBED);
     list += "_enum_";
@@ -403,11 +408,13 @@ EOSSTS CDbConfigImpl::EnterReportinquiryString(OsXmlCallback*)
     return OS_STS_SUCCESS;
 }
 
+// clang-format off
 EOSSTS CDbConfigImpl::EnterReportinquiryRangeId(OsXmlCallback* element) { return SetId(element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquiryEnumId(OsXmlCallback* element) { return SetId(element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquiryStringId(OsXmlCallback* element) { return SetId(element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquiryRangeRangemin(OsXmlCallback* element) { return SetLimit(element->szContent, false); }
 EOSSTS CDbConfigImpl::EnterReportinquiryRangeRangemax(OsXmlCallback* element) { return SetLimit(element->szContent, true); }
+// clang-format on
 
 EOSSTS CDbConfigImpl::EnterReportinquiryEnumValue(OsXmlCallback* element)
 {
@@ -469,11 +476,13 @@ EOSSTS CDbConfigImpl::SetSorting(const char* name, const char* content)
     return OS_STS_SUCCESS;
 }
 
+// clang-format off
 EOSSTS CDbConfigImpl::EnterReportinquirySortbarcode(OsXmlCallback* element) { return SetSorting("sortbarcode", element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquirySortmultifeed(OsXmlCallback* element) { return SetSorting("sortmultifeed", element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquirySortpatch(OsXmlCallback* element) { return SetSorting("sortpatch", element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquirySortsize(OsXmlCallback* element) { return SetSorting("sortsize", element->szContent); }
 EOSSTS CDbConfigImpl::EnterReportinquirySortapp(OsXmlCallback* element) { return SetSorting("sortapp", element->szContent); }
+// clang-format on
 
 EOSSTS CDbConfigImpl::EnterReportinquiryInquiryflatbed(OsXmlCallback*)
 {

@@ -36,7 +36,7 @@ public:
 
     Key RangeKey(const char* id, EDBCONFIGTARGET target, const char* ending) const;
 
-    Entry* Add(std::string_view key);   // the existing entry, a new one, or null when the store is full
+    Entry* Add(std::string_view key);  // the existing entry, a new one, or null when the store is full
     Entry* Find(std::string_view key);
     void Delete(std::string_view key);
     bool IsEmpty() const;
@@ -106,9 +106,9 @@ private:
     std::string m_modeldb;  // the model's <db> element, with its tags
     bool m_hasmodeldb = false;
     std::string m_inquiries[Inquiries];
-    std::string m_prefix;     // before the ids of an image-processing module's or the sorter's inquiry
-    std::string m_id;         // of the element being merged
-    bool m_flatbed = false;   // the inquiry speaks of the flatbed
+    std::string m_prefix;    // before the ids of an image-processing module's or the sorter's inquiry
+    std::string m_id;        // of the element being merged
+    bool m_flatbed = false;  // the inquiry speaks of the flatbed
     bool m_savedflatbed = false;
     bool m_processing = false;  // it comes from the image-processing module's interface open
 };

@@ -311,12 +311,8 @@ EDBSTS CDbDatum::InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVI
         bool bad;
         const char* message;
     } checks[] = {
-        {length == 0, "a_sizetMaxString too small"},
-        {!current, "a_szCurrent is NULL"},
-        {!value, "a_szDefault is NULL"},
-        {!restore, "a_szRestore is NULL"},
-        {!previous, "a_szPrevious is NULL"},
-        {!profile, "a_szProfile is NULL"},
+        {length == 0, "a_sizetMaxString too small"}, {!current, "a_szCurrent is NULL"},   {!value, "a_szDefault is NULL"},
+        {!restore, "a_szRestore is NULL"},           {!previous, "a_szPrevious is NULL"}, {!profile, "a_szProfile is NULL"},
     };
     for (const auto& check : checks) {
         if (check.bad) {
@@ -368,14 +364,11 @@ bool CDbDatum::IsModifiable() const
     case DB_ACCESS_READWRITE:
     case DB_ACCESS_DISABLEDRW:
     case DB_ACCESS_HIDDENRW:
-    case DB_ACCESS_ENABLED:
-        return true;
+    case DB_ACCESS_ENABLED: return true;
     case DB_ACCESS_DISABLED:
     case DB_ACCESS_READONLY:
-    case DB_ACCESS_HIDDENRO:
-        return TestDbState(DB_STATE_PROFILE);
-    default:
-        return false;
+    case DB_ACCESS_HIDDENRO: return TestDbState(DB_STATE_PROFILE);
+    default: return false;
     }
 }
 

@@ -22,10 +22,10 @@ struct DbDatumCommon {
     CDbDatum* slot[kDbWindows][kDbIds][kDbBins];
     CDatabase* database;
     CDbNotify* notify;
-    CDbDatum* fallback;      // what DbDatumFindQuick answers for an empty slot
-    uint32_t state;          // EDBSTATE bits
+    CDbDatum* fallback;  // what DbDatumFindQuick answers for an empty slot
+    uint32_t state;      // EDBSTATE bits
     DbMakeXml* makexml;
-    CDbDatum* modified;      // the setting whose change started the running cycle
+    CDbDatum* modified;  // the setting whose change started the running cycle
     int32_t windows;
     bool languagesregistered;  // the scanner's languages are known to the process
     bool languageapplied;      // and the one chosen is in use

@@ -23,91 +23,90 @@ constexpr int kPerInch = 1200;
 
 // Writable for the custom sizes.
 DbSupportedSize s_dbsupportedsizes[] = {
-    {0, 0, 0},
-    {1, 14400, 31200},    // none
-    {2, 10200, 13200},    // usletter
-    {3, 10200, 16800},    // uslegal
-    {4, 6984, 9912},      // a5
-    {5, 13200, 20400},    // usledger
-    {6, 8700, 12600},     // usexecutive
-    {7, 14028, 19836},    // a3
-    {8, 16668, 23616},    // b3
-    {9, 4956, 6984},      // a6
-    {10, 10812, 15300},   // c4
-    {11, 7644, 10812},    // c5
-    {12, 5376, 7644},     // c6
-    {13, 79464, 112344},  // 4a0
-    {14, 56172, 79464},   // 2a0
-    {15, 39732, 56172},   // a0
-    {16, 28056, 39732},   // a1
-    {17, 19836, 28056},   // a2
-    {18, 9912, 14028},    // a4
-    {19, 3492, 4956},     // a7
-    {20, 2448, 3492},     // a8
-    {21, 1740, 2448},     // a9
-    {22, 1224, 1740},     // a10
-    {23, 47244, 66792},   // isob0
-    {24, 33396, 47244},   // isob1
-    {25, 23616, 33396},   // isob2
-    {26, 16668, 23616},   // isob3
-    {27, 11808, 16668},   // isob4
-    {28, 8304, 11808},    // isob5
-    {29, 5904, 8304},     // isob6
-    {30, 4152, 5904},     // isob7
-    {31, 2928, 4152},     // isob8
-    {32, 2076, 2928},     // isob9
-    {33, 1464, 2076},     // isob10
-    {34, 48660, 68784},   // jisb0
-    {35, 34392, 48660},   // jisb1
-    {36, 24324, 34392},   // jisb2
-    {37, 17196, 24324},   // jisb3
-    {38, 12132, 17196},   // jisb4
-    {39, 8592, 12132},    // jisb5
-    {40, 6036, 8592},     // jisb6
-    {41, 4296, 6036},     // jisb7
-    {42, 3012, 4296},     // jisb8
-    {43, 2124, 3012},     // jisb9
-    {44, 1500, 2124},     // jisb10
-    {45, 43320, 61272},   // c0
-    {46, 30612, 43320},   // c1
-    {47, 21636, 30612},   // c2
-    {48, 15300, 21636},   // c3
-    {49, 3816, 5376},     // c7
-    {50, 2688, 3816},     // c8
-    {51, 1884, 2688},     // c9
-    {52, 1320, 1884},     // c10
-    {53, 6600, 10200},    // usstatement
-    {54, 4248, 2376},     // businesscard
-    {55, 7200, 6000},     // 6x5
-    {56, 14400, 14400},   // 12x12
-    {57, 4200, 6000},     // 3x5
-    {58, 4800, 7200},     // 4x6
-    {59, 6000, 8400},     // 5x7
-    {60, 9600, 12000},    // 8x10
-    {61, 4800, 8400},     // 4x7
-    {62, 4800, 12000},    // 4x10
-    {63, 4716, 7080},     // 100x150
-    {64, 6000, 8352},     // 122x177
-    {65, 4248, 6132},     // 90x130
-    {66, 5748, 8004},     // 57x88
-    {67, 6000, 4200},     // 5x3
-    {68, 7200, 4800},     // 6x4
-    {69, 8400, 6000},     // 7x5
-    {70, 8400, 4800},     // 7x4
-    {71, 7080, 4716},     // 150x100
-    {72, 8352, 6000},     // 177x127
-    {73, 6132, 4248},     // 130x90
-    {74, 8004, 5748},     // 88x57
-    {75, 0, 0},           // user0
-    {76, 0, 0},           // user1
-    {77, 0, 0},           // user2
-    {78, 0, 0},           // user3
-    {79, 0, 0},           // user4
-    {80, 0, 0},           // user5
-    {81, 0, 0},           // user6
-    {82, 0, 0},           // user7
-    {83, 0, 0},           // user8
-    {84, 0, 0},           // user9
+    {0, 0, 0},           {1, 14400, 31200},  // none
+    {2, 10200, 13200},                       // usletter
+    {3, 10200, 16800},                       // uslegal
+    {4, 6984, 9912},                         // a5
+    {5, 13200, 20400},                       // usledger
+    {6, 8700, 12600},                        // usexecutive
+    {7, 14028, 19836},                       // a3
+    {8, 16668, 23616},                       // b3
+    {9, 4956, 6984},                         // a6
+    {10, 10812, 15300},                      // c4
+    {11, 7644, 10812},                       // c5
+    {12, 5376, 7644},                        // c6
+    {13, 79464, 112344},                     // 4a0
+    {14, 56172, 79464},                      // 2a0
+    {15, 39732, 56172},                      // a0
+    {16, 28056, 39732},                      // a1
+    {17, 19836, 28056},                      // a2
+    {18, 9912, 14028},                       // a4
+    {19, 3492, 4956},                        // a7
+    {20, 2448, 3492},                        // a8
+    {21, 1740, 2448},                        // a9
+    {22, 1224, 1740},                        // a10
+    {23, 47244, 66792},                      // isob0
+    {24, 33396, 47244},                      // isob1
+    {25, 23616, 33396},                      // isob2
+    {26, 16668, 23616},                      // isob3
+    {27, 11808, 16668},                      // isob4
+    {28, 8304, 11808},                       // isob5
+    {29, 5904, 8304},                        // isob6
+    {30, 4152, 5904},                        // isob7
+    {31, 2928, 4152},                        // isob8
+    {32, 2076, 2928},                        // isob9
+    {33, 1464, 2076},                        // isob10
+    {34, 48660, 68784},                      // jisb0
+    {35, 34392, 48660},                      // jisb1
+    {36, 24324, 34392},                      // jisb2
+    {37, 17196, 24324},                      // jisb3
+    {38, 12132, 17196},                      // jisb4
+    {39, 8592, 12132},                       // jisb5
+    {40, 6036, 8592},                        // jisb6
+    {41, 4296, 6036},                        // jisb7
+    {42, 3012, 4296},                        // jisb8
+    {43, 2124, 3012},                        // jisb9
+    {44, 1500, 2124},                        // jisb10
+    {45, 43320, 61272},                      // c0
+    {46, 30612, 43320},                      // c1
+    {47, 21636, 30612},                      // c2
+    {48, 15300, 21636},                      // c3
+    {49, 3816, 5376},                        // c7
+    {50, 2688, 3816},                        // c8
+    {51, 1884, 2688},                        // c9
+    {52, 1320, 1884},                        // c10
+    {53, 6600, 10200},                       // usstatement
+    {54, 4248, 2376},                        // businesscard
+    {55, 7200, 6000},                        // 6x5
+    {56, 14400, 14400},                      // 12x12
+    {57, 4200, 6000},                        // 3x5
+    {58, 4800, 7200},                        // 4x6
+    {59, 6000, 8400},                        // 5x7
+    {60, 9600, 12000},                       // 8x10
+    {61, 4800, 8400},                        // 4x7
+    {62, 4800, 12000},                       // 4x10
+    {63, 4716, 7080},                        // 100x150
+    {64, 6000, 8352},                        // 122x177
+    {65, 4248, 6132},                        // 90x130
+    {66, 5748, 8004},                        // 57x88
+    {67, 6000, 4200},                        // 5x3
+    {68, 7200, 4800},                        // 6x4
+    {69, 8400, 6000},                        // 7x5
+    {70, 8400, 4800},                        // 7x4
+    {71, 7080, 4716},                        // 150x100
+    {72, 8352, 6000},                        // 177x127
+    {73, 6132, 4248},                        // 130x90
+    {74, 8004, 5748},                        // 88x57
+    {75, 0, 0},                              // user0
+    {76, 0, 0},                              // user1
+    {77, 0, 0},                              // user2
+    {78, 0, 0},                              // user3
+    {79, 0, 0},                              // user4
+    {80, 0, 0},                              // user5
+    {81, 0, 0},                              // user6
+    {82, 0, 0},                              // user7
+    {83, 0, 0},                              // user8
+    {84, 0, 0},                              // user9
     {85, 0, 0},
 };
 static_assert(std::size(s_dbsupportedsizes) == kLastSize + 2);
@@ -116,7 +115,8 @@ struct FrameTurn {
     double sine;
     double cosine;
 
-    explicit FrameTurn(int angle) : sine(std::sin(angle / 10000.0 * M_PI / 180)), cosine(std::cos(angle / 10000.0 * M_PI / 180))
+    explicit FrameTurn(int angle)
+        : sine(std::sin(angle / 10000.0 * M_PI / 180)), cosine(std::cos(angle / 10000.0 * M_PI / 180))
     {
     }
 };
@@ -169,10 +169,11 @@ bool CDbFrame::IsValidFrame(int x, int y, int w, int h, int angle, int minw, int
         {x + static_cast<int>(-h * turn.sine), y + static_cast<int>(turn.cosine * h)},
         {x + static_cast<int>(turn.cosine * w - h * turn.sine), y + static_cast<int>(turn.sine * w + turn.cosine * h)},
     };
-    OsLogDebug("a_lFrameXoffset:%d a_lFrameYoffset:%d a_lFrameWidth:%d a_lFrameHeight:%d a_lFrameAngle:%d "
-               "a_lPhysicalWidth:%d a_lPhysicalHeight:%d  (x,y):(%d,%d);(%d,%d);(%d,%d);(%d,%d)",
-               x, y, w, h, angle, physw, physh, corners[0].x, corners[0].y, corners[1].x, corners[1].y, corners[2].x,
-               corners[2].y, corners[3].x, corners[3].y);
+    OsLogDebug(
+        "a_lFrameXoffset:%d a_lFrameYoffset:%d a_lFrameWidth:%d a_lFrameHeight:%d a_lFrameAngle:%d "
+        "a_lPhysicalWidth:%d a_lPhysicalHeight:%d  (x,y):(%d,%d);(%d,%d);(%d,%d);(%d,%d)",
+        x, y, w, h, angle, physw, physh, corners[0].x, corners[0].y, corners[1].x, corners[1].y, corners[2].x, corners[2].y,
+        corners[3].x, corners[3].y);
     for (int i = 0; i < 4; ++i) {
         if (corners[i].x < 0 || corners[i].x > physw) {
             OsLogDebug("(X%d < 0) || (X%d > a_lPhysicalWidth)", i, i);
@@ -238,7 +239,8 @@ void CDbFrame::LoadCustomSupportedSizes()
             const char* tokens[6] = {};
             char* state = nullptr;
             size_t count = 0;
-            for (char* token = strtok_r(line, " \t", &state); token && count < std::size(tokens); token = strtok_r(nullptr, " \t", &state))
+            for (char* token = strtok_r(line, " \t", &state); token && count < std::size(tokens);
+                 token = strtok_r(nullptr, " \t", &state))
                 tokens[count++] = token;
             if (count < std::size(tokens))
                 continue;

@@ -4,7 +4,7 @@
 #include "db/core/db_types.h"
 
 struct DbSupportedSize {
-    int32_t size;    // EDBID_SUPPORTEDSIZES, equal to the entry's index
+    int32_t size;  // EDBID_SUPPORTEDSIZES, equal to the entry's index
     int32_t width;
     int32_t height;
 };

@@ -200,7 +200,8 @@ EDBSTS CDbIaImpl::FixDefault(CDbDatum* datum)
         CDbEnum* const formats = static_cast<CDbEnum*>(format);
         for (int i = 0; formats && !counts && i < formats->GetDefaultItemCount(); ++i) {
             const int value = formats->GetDefaultItem(i);
-            const DbLookup2Enum* const entry = m_database->LookupDbEnum(m_database->LookupEdbid(DB_ID_INDEXINGFORMAT), value);
+            const DbLookup2Enum* const entry =
+                m_database->LookupDbEnum(m_database->LookupEdbid(DB_ID_INDEXINGFORMAT), value);
             counts = IsBetween(value, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE, DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP) && entry &&
                      m_database->ConfigEnumExists("indexingformat", entry->lexicon, DB_CONFIGTARGET_MODEL);
         }
@@ -244,7 +245,8 @@ EDBSTS CDbIaImpl::FixAccess(CDbDatum* datum)
     } else if (id == DB_ID_IMAGEADDRESSTEMPLATES_PREV || id == DB_ID_PRINTERWRITESEQUENCESTRING) {
         return DB_STS_SUCCESS;
     } else if (id == DB_ID_INDEXINGDOCUMENT || id == DB_ID_INDEXINGPRINTONPATCH || id == DB_ID_INDEXINGSHEET) {
-        const int first = id == DB_ID_INDEXINGDOCUMENT ? DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE : DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE;
+        const int first =
+            id == DB_ID_INDEXINGDOCUMENT ? DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE : DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE;
         const bool counts = IsBetween(format, first, DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP);
         datum->SetAccess(format < 0 ? DB_ACCESS_UNDEFINED : counts ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
     } else if (id == DB_ID_PATCHCODEDETECTIONENABLED || IsPatch(id)) {
@@ -621,9 +623,10 @@ EDBSTS CDbIaImpl::Validate(CDbDatum* datum, EDBID_WINDOW window, int value)
     if (!LacksLevel(level))
         return DB_STS_SUCCESS;
     if (id == DB_ID_BATCHSTARTFUNCTION) {
-        OsLogError("Fail validation to set BatchEndFunction/BatchStartFunction = %d but no defined fields in "
-                   "ImageAddress_A,B,C or D",
-                   value);
+        OsLogError(
+            "Fail validation to set BatchEndFunction/BatchStartFunction = %d but no defined fields in "
+            "ImageAddress_A,B,C or D",
+            value);
         return DB_STS_BADVALUE;
     }
     if (id == DB_ID_BATCHLEVEL)

@@ -68,7 +68,7 @@ private:
         return text ? text : fallback;
     }
 
-    char* m_texts = nullptr;  // keys and texts of the language, each with its terminator
+    char* m_texts = nullptr;      // keys and texts of the language, each with its terminator
     std::vector<Label> m_labels;  // sorted by key
     char m_language[32] = "";
 };

@@ -109,7 +109,7 @@ private:
     void BuildIndexes();
     void Release();
 
-    char* m_text = nullptr;  // the form; every text of every record points into it
+    char* m_text = nullptr;    // the form; every text of every record points into it
     char* m_parsed = nullptr;  // its first character behind byte-order mark and blanks: offsets count from here
     size_t m_length = 0;
     DbLookup2* m_records = nullptr;
@@ -448,9 +448,9 @@ static DbLookup2* LookupFindText(const std::vector<DbLookup2*>& index, const cha
 {
     if (!keyword)
         return nullptr;
-    const auto found = std::lower_bound(index.begin(), index.end(), keyword, [text](const DbLookup2* record, const char* key) {
-        return std::strcmp(record->*text, key) < 0;
-    });
+    const auto found =
+        std::lower_bound(index.begin(), index.end(), keyword,
+                         [text](const DbLookup2* record, const char* key) { return std::strcmp(record->*text, key) < 0; });
     return found != index.end() && std::strcmp((*found)->*text, keyword) == 0 ? *found : nullptr;
 }
 
@@ -504,8 +504,8 @@ DbLookup2Enum* CDbLookup::FindLexiconEnum(const DbLookup2* lookup, const char* l
 DbLookup2Enum* CDbLookup::FindLabelEnum(const DbLookup2* lookup, const char* label)
 {
     OS_FORWARD(m_pdblookupimpl, nullptr);
-    return LookupFindValue(
-        lookup, [label](const DbLookup2Enum& entry) { return label && std::strcmp(entry.label, label) == 0; });
+    return LookupFindValue(lookup,
+                           [label](const DbLookup2Enum& entry) { return label && std::strcmp(entry.label, label) == 0; });
 }
 
 void CDbLookup::Dump(const char* name)

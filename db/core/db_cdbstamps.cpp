@@ -165,8 +165,8 @@ std::vector<std::string> CDbStampsImpl::FindGraphics(const std::string& userfold
             if (info.eosfiletype == OS_FILETYPE_FOLDER || path.find(kStampHidden) != std::string::npos ||
                 (folder == installed && COsFile::Exists(Join(userfolder, name + kStampHidden).c_str())))
                 continue;
-            for (const char* format = m_database->ConfigEnumGetFirst("stampgraphicfileformat", DB_CONFIGTARGET_MODEL); format;
-                 format = m_database->ConfigEnumGetNext("stampgraphicfileformat", format, DB_CONFIGTARGET_MODEL))
+            for (const char* format = m_database->ConfigEnumGetFirst("stampgraphicfileformat", DB_CONFIGTARGET_MODEL);
+                 format; format = m_database->ConfigEnumGetNext("stampgraphicfileformat", format, DB_CONFIGTARGET_MODEL))
                 if (name.find(std::string(".") + format) != std::string::npos && IsStampGraphicSizeValid(path.c_str()))
                     graphics.push_back(path);
         }
@@ -252,8 +252,9 @@ EDBSTS CDbStampsImpl::BuildListFromFolderContents(CSTAMPGRAPHICFILENAME* item)
         return DB_STS_FAIL;
     const DbLookup2Enum* const chosen = m_database->LookupDbEnum(lookup, item->GetCurrentLong());
     if (!chosen)
-        OsLogDebug("pdblookupenum is NULL for the Id = %d; Value = %d. Looks like 'current' Stamp Graphic File is undefined.",
-                   item->GetId(), item->GetCurrentLong());
+        OsLogDebug(
+            "pdblookupenum is NULL for the Id = %d; Value = %d. Looks like 'current' Stamp Graphic File is undefined.",
+            item->GetId(), item->GetCurrentLong());
     const std::string remembered = chosen ? chosen->lexicon : "";
     item->DeleteAllDefaultItems();
     item->FreeDynamicLookup2EnumTable();

@@ -56,8 +56,7 @@ EDBSTS CDbString::Validate(EDBID_WINDOW, const char* text)
 {
     if (!IsModifiable())
         return DB_STS_NOTMODIFIABLE;
-    return text && static_cast<size_t>(COsString::SUtf8Len(text)) <= GetSizetMaxString() ? DB_STS_SUCCESS
-                                                                                       : DB_STS_BADVALUE;
+    return text && static_cast<size_t>(COsString::SUtf8Len(text)) <= GetSizetMaxString() ? DB_STS_SUCCESS : DB_STS_BADVALUE;
 }
 
 EDBSTS CDbString::FixAccess()

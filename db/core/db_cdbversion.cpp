@@ -35,26 +35,26 @@ void ReadProgramVersion(EOSPATH kind, char (&version)[33])
 
 }  // namespace
 
-#define DB_VERSION_SET(slot, component)                                                                    \
-    void CDbVersion::SetVersion##component(const char* version)                                            \
-    {                                                                                                      \
-        OS_FORWARD(m_pdbversionimpl);                                                                      \
-        COsString::SStrCpy(m_pdbversionimpl->text[slot], sizeof m_pdbversionimpl->text[slot], version);    \
+#define DB_VERSION_SET(slot, component)                                                                 \
+    void CDbVersion::SetVersion##component(const char* version)                                         \
+    {                                                                                                   \
+        OS_FORWARD(m_pdbversionimpl);                                                                   \
+        COsString::SStrCpy(m_pdbversionimpl->text[slot], sizeof m_pdbversionimpl->text[slot], version); \
     }
-#define DB_VERSION(slot, component)                  \
-    DB_VERSION_SET(slot, component)                  \
-    const char* CDbVersion::GetVersion##component()  \
-    {                                                \
-        OS_FORWARD(m_pdbversionimpl, nullptr);       \
-        return m_pdbversionimpl->text[slot];         \
+#define DB_VERSION(slot, component)                 \
+    DB_VERSION_SET(slot, component)                 \
+    const char* CDbVersion::GetVersion##component() \
+    {                                               \
+        OS_FORWARD(m_pdbversionimpl, nullptr);      \
+        return m_pdbversionimpl->text[slot];        \
     }
-#define DB_VERSION_OF_PROGRAM(slot, component, path)                        \
-    DB_VERSION_SET(slot, component)                                         \
-    const char* CDbVersion::GetVersion##component()                         \
-    {                                                                       \
-        OS_FORWARD(m_pdbversionimpl, nullptr);                              \
-        ReadProgramVersion(path, m_pdbversionimpl->text[slot]);             \
-        return m_pdbversionimpl->text[slot];                                \
+#define DB_VERSION_OF_PROGRAM(slot, component, path)            \
+    DB_VERSION_SET(slot, component)                             \
+    const char* CDbVersion::GetVersion##component()             \
+    {                                                           \
+        OS_FORWARD(m_pdbversionimpl, nullptr);                  \
+        ReadProgramVersion(path, m_pdbversionimpl->text[slot]); \
+        return m_pdbversionimpl->text[slot];                    \
     }
 
 DB_VERSION(0, NumberAdf)

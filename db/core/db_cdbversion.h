@@ -32,7 +32,7 @@ public:
     DB_VERSION(ZirivFlatbed)
     DB_VERSION(DeviceAdf)
     DB_VERSION(DeviceFlatbed)
-    DB_VERSION(Ui)           // Ui, Sorvik, DriverQuarn and Yarrow are read from the program when nobody set them
+    DB_VERSION(Ui)  // Ui, Sorvik, DriverQuarn and Yarrow are read from the program when nobody set them
     DB_VERSION(Sorvik)
     DB_VERSION(Driver)
     DB_VERSION(DriverQuarn)

@@ -33,11 +33,13 @@ inline constexpr const char* kDbBinNames[] = {"DB_BIN_SEARCH",       "DB_BIN_MAC
 static_assert(std::size(kDbBinNames) == kDbBins);
 
 // A sheet can give four images, each with a bin of its own: bitonal and colour, of each side.
+// clang-format off
 inline bool DbIsBitonalBin(int bin) { return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_BITONAL_REAR; }
 inline bool DbIsColorBin(int bin) { return bin == DB_BIN_COLOR_FRONT || bin == DB_BIN_COLOR_REAR; }
 inline bool DbIsImageBin(int bin) { return DbIsBitonalBin(bin) || DbIsColorBin(bin); }
 inline bool DbIsFrontBin(int bin) { return bin == DB_BIN_BITONAL_FRONT || bin == DB_BIN_COLOR_FRONT; }
 inline bool DbIsRearBin(int bin) { return bin == DB_BIN_BITONAL_REAR || bin == DB_BIN_COLOR_REAR; }
+// clang-format on
 
 // The values of a capability that is either off or on.
 inline constexpr int kDbFalse = 1;
@@ -48,11 +50,11 @@ inline constexpr uint32_t kDbProfileGroups = 0x7021FFFF;
 
 // Flags of the database's state word; number n is bit 1 << n.
 enum EDBSTATE : int32_t {
-    DB_STATE_DEVICEEXCHANGE = 1,     // an exchange with the scanner runs: value callbacks do nothing
-    DB_STATE_FIXCURRENT = 2,         // the current-value cycle runs
-    DB_STATE_PROFILE = 3,            // profile values are applied: read-only settings may change
-    DB_STATE_COMMAND = 4,            // get, set, setmany or reset runs: unchanged values are stored too
-    DB_STATE_GUI = 5,                // the user-interface dispatcher works
+    DB_STATE_DEVICEEXCHANGE = 1,  // an exchange with the scanner runs: value callbacks do nothing
+    DB_STATE_FIXCURRENT = 2,      // the current-value cycle runs
+    DB_STATE_PROFILE = 3,         // profile values are applied: read-only settings may change
+    DB_STATE_COMMAND = 4,         // get, set, setmany or reset runs: unchanged values are stored too
+    DB_STATE_GUI = 5,             // the user-interface dispatcher works
     DB_STATE_PREVIEW = 6,
     DB_STATE_DIAGNOSTIC = 7,
     DB_STATE_ATTRIBUTES = 8,
@@ -94,8 +96,8 @@ enum EDBNOTIFY : int32_t {
 enum EDBCONFIGTARGET : int32_t {
     DB_CONFIGTARGET_UNDEFINED = 0,
     DB_CONFIGTARGET_MODEL = 1,
-    DB_CONFIGTARGET_ADF = 2,        // keys ending "_adf"
-    DB_CONFIGTARGET_FLATBED = 3,    // keys ending "_flatbed"
+    DB_CONFIGTARGET_ADF = 2,      // keys ending "_adf"
+    DB_CONFIGTARGET_FLATBED = 3,  // keys ending "_flatbed"
     DB_CONFIGTARGET_LAST = 4,
 };
 
@@ -136,7 +138,7 @@ struct DbColorTable {
     char text[512];
     char name[64];
     int32_t value;
-    int32_t number;      // in the head: the default value
+    int32_t number;  // in the head: the default value
     uint64_t reserved;
     char kind[16];
     char label[64];
@@ -148,10 +150,10 @@ struct DbColorTableHeader {
 // One dropout colour of the scanner. Entry 0 is "(none)"; an entry with an empty name ends the list.
 struct DbEcdo {
     int32_t value;
-    char name[255];         // as the feeder calls it
+    char name[255];  // as the feeder calls it
     char nameflatbed[255];
-    char text[1024];        // shown to the user
-    char algorithm[64];     // "pmcdo": several colours
+    char text[1024];     // shown to the user
+    char algorithm[64];  // "pmcdo": several colours
     char pad[2];
 };
 static_assert(sizeof(DbEcdo) == 1604);

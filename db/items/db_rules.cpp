@@ -131,7 +131,8 @@ EDBSTS DbRangeOfKey(CDbRange* item, const char* key)
         item->SetAccess(DB_ACCESS_UNDEFINED);
         return DB_STS_SUCCESS;
     }
-    DbSetRange(item, DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL), DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL));
+    DbSetRange(item, DbItems()->ConfigRangeGetMin(key, DB_CONFIGTARGET_MODEL),
+               DbItems()->ConfigRangeGetMax(key, DB_CONFIGTARGET_MODEL));
     return DB_STS_SUCCESS;
 }
 
@@ -282,4 +283,3 @@ void DbSend(CDbDatum* item, const char* name, int number, EDBDEVICEDATA mask)
 {
     item->CDbDatum::MakeXml(reinterpret_cast<long>(std::to_string(number).c_str()), mask, name);
 }
-

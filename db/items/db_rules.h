@@ -157,7 +157,7 @@ EDBSTS DbMagnificationAccess(CDbRange* item, bool rear = false);
 
 // ---- Delegation to the image-address rules ----
 
-EDBSTS DbIaFixDefault(CDbDatum* item);   // unsupported without them
+EDBSTS DbIaFixDefault(CDbDatum* item);    // unsupported without them
 EDBSTS DbSupportedWithIa(CDbEnum* item);  // the kind's own FixDefault; unsupported without them
 EDBSTS DbIaFixCurrent(CDbDatum* item);
 EDBSTS DbIaFixAccess(CDbDatum* item);

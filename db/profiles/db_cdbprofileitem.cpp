@@ -24,15 +24,18 @@ CDbProfileItem::~CDbProfileItem() = default;
 
 void CDbProfileItem::SetProfileHidden(bool hidden)
 {
-    m_hidden = hidden || (CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) && strcmp(m_id, kDbDefaultProfileId) == 0);
+    m_hidden =
+        hidden || (CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) && strcmp(m_id, kDbDefaultProfileId) == 0);
 }
 
+// clang-format off
 void CDbProfileItem::SetDriverVersion(const char* version) { COsString::SStrCpy(m_version, sizeof m_version, version); }
 void CDbProfileItem::SetFamily(const char* family) { COsString::SStrCpy(m_family, sizeof m_family, family); }
 void CDbProfileItem::SetGroup(const char* group) { COsString::SStrCpy(m_group, sizeof m_group, group); }
 void CDbProfileItem::SetId(const char* id) { COsString::SStrCpy(m_id, sizeof m_id, id); }
 void CDbProfileItem::SetProfileType(const char* type) { COsString::SStrCpy(m_type, sizeof m_type, type); }
 void CDbProfileItem::SetName(const char* name) { COsString::SStrCpy(m_name, sizeof m_name, name); }
+// clang-format on
 
 void CDbProfileItem::SetGraphicFilename(const char* filename)
 {
@@ -76,8 +79,8 @@ EOSSTS CDbProfileItem::LoadFile(bool setflags, bool convertini, bool convertonly
     DbProfileText file;
     if (file.Read(m_filename) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    OsLogDebug("profile: original <%s> %u <%.*s>", m_filename, static_cast<unsigned>(file.size),
-               static_cast<int>(file.size), file.text.get());
+    OsLogDebug("profile: original <%s> %u <%.*s>", m_filename, static_cast<unsigned>(file.size), static_cast<int>(file.size),
+               file.text.get());
     if (!file.IsDocument()) {
         OsLogDebug("profile: not a standard profile...");
         if (!convertini)
@@ -114,9 +117,9 @@ EOSSTS CDbProfileItem::LoadHeader(COsXml* xml)
         char* field;
         int size;
     } texts[] = {
-        {"id", m_name, sizeof m_name},       {"driverversion", m_version, sizeof m_version},
+        {"id", m_name, sizeof m_name},         {"driverversion", m_version, sizeof m_version},
         {"family", m_family, sizeof m_family}, {"group", m_group, sizeof m_group},
-        {"profileid", m_id, sizeof m_id},    {"type", m_type, sizeof m_type},
+        {"profileid", m_id, sizeof m_id},      {"type", m_type, sizeof m_type},
     };
     for (DbXmlChildren child(*xml); child.Next();) {
         const std::string element = DbXmlName(*xml);
@@ -135,9 +138,10 @@ EOSSTS CDbProfileItem::LoadHeader(COsXml* xml)
         } else if (element == "graphicfilename") {
             char name[sizeof m_graphicfilename] = "";
             if (xml->NodeGetContent(name, sizeof name) == OS_STS_SUCCESS && name[0]) {
-                const EOSPATH folder = m_pathmode == OS_CFGPATHMODE_LEGACY   ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_LEGACY
-                                       : m_pathmode == OS_CFGPATHMODE_SHARED ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_SHARED
-                                                                             : OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER;
+                const EOSPATH folder =
+                    m_pathmode == OS_CFGPATHMODE_LEGACY   ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_LEGACY
+                    : m_pathmode == OS_CFGPATHMODE_SHARED ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_SHARED
+                                                          : OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER;
                 SetGraphicFilename(DbProfilePath(folder, name).c_str());
             }
         } else if (element.starts_with("l_")) {
@@ -223,25 +227,18 @@ void CDbProfileItem::Dump()
         const char* label;
         const char* text;
     } texts[] = {
-        {"m_szId..........................", m_id},
-        {"m_szName........................", m_name},
-        {"m_szVersion.....................", m_version},
-        {"m_szFamily......................", m_family},
-        {"m_szGroup.......................", m_group},
-        {"m_szFilename....................", m_filename},
-        {"m_szType........................", m_type},
-        {"m_szGraphicFilename................", m_graphicfilename},
+        {"m_szId..........................", m_id},      {"m_szName........................", m_name},
+        {"m_szVersion.....................", m_version}, {"m_szFamily......................", m_family},
+        {"m_szGroup.......................", m_group},   {"m_szFilename....................", m_filename},
+        {"m_szType........................", m_type},    {"m_szGraphicFilename................", m_graphicfilename},
     };
     const struct {
         const char* label;
         bool flag;
     } flags[] = {
-        {"m_blIsProfileDatabaseResource...", m_databaseresource},
-        {"m_blIsProfileDefault............", m_default},
-        {"m_blIsProfileHidden.............", m_hidden},
-        {"m_blIsProfileInstalled..........", m_installed},
-        {"m_blIsProfileReadonly...........", m_readonly},
-        {"m_blIsProfileUser...............", m_user},
+        {"m_blIsProfileDatabaseResource...", m_databaseresource}, {"m_blIsProfileDefault............", m_default},
+        {"m_blIsProfileHidden.............", m_hidden},           {"m_blIsProfileInstalled..........", m_installed},
+        {"m_blIsProfileReadonly...........", m_readonly},         {"m_blIsProfileUser...............", m_user},
         {"m_blIsProfileFiltered...........", m_filtered},
     };
     for (const auto& text : texts)

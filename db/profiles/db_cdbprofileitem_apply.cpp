@@ -194,7 +194,9 @@ EOSSTS CDbProfileItem::ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datu
         else
             DbStore(datum, text);
         return OS_STS_SUCCESS;
-    case DB_CONTAINERTYPE_RANGE: SetCurrentWithinRange(datum, static_cast<int>(strtol(text, nullptr, 10))); return OS_STS_SUCCESS;
+    case DB_CONTAINERTYPE_RANGE:
+        SetCurrentWithinRange(datum, static_cast<int>(strtol(text, nullptr, 10)));
+        return OS_STS_SUCCESS;
     default: OsLogSerious("unrecognized container...%d", datum->GetContainerType()); return OS_STS_FAIL;
     }
 }
@@ -228,7 +230,8 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
         }
         return;
     case DB_ID_TRANSPORTTIMEOUTRESPONSE:
-        OsLogDebug("Discarding unsupported Transport Timeout Response value from profile...%d %d <%s>", id, entry->value, text);
+        OsLogDebug("Discarding unsupported Transport Timeout Response value from profile...%d %d <%s>", id, entry->value,
+                   text);
         unsupportedresponse = true;
         return;
     default: OsLogDebug("Discarding unsupported value from profile...%d %d <%s>", id, entry->value, text); return;
@@ -260,9 +263,9 @@ void CDbProfileItem::ApplyShared(const CDbProfileItem& base)
         return;
     for (size_t i = 0; i < std::size(kDbSharedValues); ++i) {
         const DbSharedValue& shared = kDbSharedValues[i];
-        CDbDatum* const datum =
-            m_database->IsIdSupported(shared.id) && DbIsOwnerSet(m_database, shared.owner, kDbFalse) ? m_database->Find(shared.id)
-                                                                                                     : nullptr;
+        CDbDatum* const datum = m_database->IsIdSupported(shared.id) && DbIsOwnerSet(m_database, shared.owner, kDbFalse)
+                                    ? m_database->Find(shared.id)
+                                    : nullptr;
         if (!datum)
             continue;
         const int value = (*base.m_shared)[i];

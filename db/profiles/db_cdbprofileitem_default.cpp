@@ -31,10 +31,8 @@ struct DefaultBin {
     EDBBIN mirror;
 };
 constexpr DefaultBin kDefaultBins[] = {
-    {"M", DB_BIN_MACHINE, DB_BIN_LAST},
-    {"BF", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR},
-    {"BR", DB_BIN_BITONAL_REAR, DB_BIN_LAST},
-    {"CF", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR},
+    {"M", DB_BIN_MACHINE, DB_BIN_LAST},       {"BF", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR},
+    {"BR", DB_BIN_BITONAL_REAR, DB_BIN_LAST}, {"CF", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR},
     {"CR", DB_BIN_COLOR_REAR, DB_BIN_LAST},
 };
 
@@ -189,7 +187,10 @@ EOSSTS CDbProfileItem::LoadDatabaseResource(bool headeronly)
         case 'E': read = DefaultReadRecord<CDbEnum>(xml, DB_CONTAINERTYPE_ENUM); break;
         case 'R': read = DefaultReadRecord<CDbRange>(xml, DB_CONTAINERTYPE_RANGE); break;
         case 'S': read = DefaultReadRecord<CDbString>(xml, DB_CONTAINERTYPE_STRING); break;
-        default: OsLogSerious("Unrecognized container...<%s>", name.c_str()); read = false; break;
+        default:
+            OsLogSerious("Unrecognized container...<%s>", name.c_str());
+            read = false;
+            break;
         }
         if (!read)
             return OS_STS_FAIL;
@@ -203,7 +204,7 @@ namespace {
 
 // Counters, the scanner's lamps and the chosen stamp outlive a change of profile.
 constexpr EDBID kKeptValues[] = {
-    DB_ID_INDICATORS,   DB_ID_INDICATORSMODE, DB_ID_INDICATORSWARMUP,       DB_ID_PAGECOUNT,
+    DB_ID_INDICATORS,   DB_ID_INDICATORSMODE, DB_ID_INDICATORSWARMUP,     DB_ID_PAGECOUNT,
     DB_ID_PRINTERINDEX, DB_ID_STAMPCOUNT,     DB_ID_STAMPGRAPHICFILENAME, DB_ID_XFERCOUNT,
 };
 
@@ -292,8 +293,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
 EOSSTS CDbProfileItem::ResetAllProfileNotifications()
 {
     const bool taken = DbVisitSettings([this](CDbDatum* datum) {
-        if (!DbIsProfileAccess(datum->GetAccess()) ||
-            (datum->GetLookup() && datum->GetLookup()->groups == DB_GROUP_DEVICE))
+        if (!DbIsProfileAccess(datum->GetAccess()) || (datum->GetLookup() && datum->GetLookup()->groups == DB_GROUP_DEVICE))
             return DbVisit::Skipped;
         if (!DefaultTakeAsProfile(datum, "Bad container"))
             return DbVisit::Failed;

@@ -186,7 +186,10 @@ EOSSTS CDbProfileItem::Generate(const char* groupname, COsXmlTask* task)
 
     task->StartNonTask("profile", 0);
     task->StartCommand("header", 1);
-    DbAddCdata(*task, "id", isown ? m_name : isshare ? "-*- profile share -*-" : (std::string(groupname) + "-" + now).c_str());
+    DbAddCdata(*task, "id",
+               isown     ? m_name
+               : isshare ? "-*- profile share -*-"
+                         : (std::string(groupname) + "-" + now).c_str());
     task->AddArgument("driverversion", kDriverVersion);
     DbAddPlain(*task, "family", family);
     DbAddPlain(*task, "group", groupname);

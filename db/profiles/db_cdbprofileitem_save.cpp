@@ -141,10 +141,10 @@ const char* CDbProfileItem::ReportDataFile(const char* group)
 EOSSTS CDbProfileItem::Save(const char* group, char* filename, unsigned filenamesize, unsigned* size)
 {
     constexpr unsigned kSmallestName = 16;
-    const char* const problem = !group || !group[0]             ? "a_szGroup is null or empty..."
-                                : !filename || !filename[0]     ? "a_szFilename is null or empty..."
+    const char* const problem = !group || !group[0]            ? "a_szGroup is null or empty..."
+                                : !filename || !filename[0]    ? "a_szFilename is null or empty..."
                                 : filenamesize < kSmallestName ? "a_u32FilenameSize is too small..."
-                                                                : nullptr;
+                                                               : nullptr;
     if (problem) {
         OsLogSerious("%s", problem);
         return OS_STS_FAIL;

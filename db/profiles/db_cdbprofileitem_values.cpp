@@ -231,8 +231,7 @@ void CDbProfileListImpl::FixCurrentValueRange(EDBID id)
 
 EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, unsigned size)
 {
-    const EOSSTS status =
-        Current() ? Current()->SetCurrent(m_items[0], group, filename, size, false) : OS_STS_FAIL;
+    const EOSSTS status = Current() ? Current()->SetCurrent(m_items[0], group, filename, size, false) : OS_STS_FAIL;
     if (status != OS_STS_SUCCESS)
         OsLogSerious("SetCurrent failed...");
     return status;

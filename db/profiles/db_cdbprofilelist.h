@@ -54,7 +54,7 @@ public:
     EOSSTS Create(const char* name, const char* graphicfilename);
     EOSSTS Save();
     EOSSTS Rename(const char* name, const char* graphicfilename);  // null keeps; an empty picture clears
-    EOSSTS Delete(const char* next);  // the current one; next is chosen afterwards
+    EOSSTS Delete(const char* next);                               // the current one; next is chosen afterwards
     EOSSTS RestoreInstalledProfiles(bool resetshare);
     const char* ReportDataFile(const char* group);
     EOSSTS Export(const char* package, const char* user);

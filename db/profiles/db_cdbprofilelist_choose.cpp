@@ -48,9 +48,8 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
     if (!name || !name[0])
         return ApplyCurrent();
 
-    const unsigned slot = Find([&](const CDbProfileItem& item) {
-        return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0;
-    });
+    const unsigned slot =
+        Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0; });
     if (slot == kSlots) {
         OsLogError("name not found...<%s>", name);
         return OS_STS_FAIL;
@@ -74,9 +73,8 @@ EOSSTS CDbProfileListImpl::SetCurrentNonScanner(const char* name)
         return OS_STS_BADARG;
     }
     if (name && name[0]) {
-        const unsigned wanted = Find([&](const CDbProfileItem& item) {
-            return !item.IsProfileScanner() && strcmp(item.GetName(), name) == 0;
-        });
+        const unsigned wanted =
+            Find([&](const CDbProfileItem& item) { return !item.IsProfileScanner() && strcmp(item.GetName(), name) == 0; });
         if (wanted < kSlots) {
             OsLogDebug("given profile is a non-scanner one, so set to that: %s", name);
             return SetCurrent(name);

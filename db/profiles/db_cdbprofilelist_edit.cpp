@@ -92,8 +92,8 @@ bool CDbProfileListImpl::IsOnlySharedModified() const
     return true;
 }
 
-EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename, CDbProfileItem* original,
-                                  bool withoutnames, bool noshortcuts, bool keepname)
+EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename, CDbProfileItem* original, bool withoutnames,
+                                  bool noshortcuts, bool keepname)
 {
     if (!name || !name[0]) {
         OsLogError("must specify a name when creating a profile...");
@@ -361,8 +361,8 @@ bool CDbProfileListImpl::RemoveSlot(unsigned slot)
     CDbProfileItem* gone = m_items[slot];
     std::copy(m_items + slot + 1, m_items + kSlots, m_items + slot);
     m_items[kSlots - 1] = nullptr;
-    const bool deleted = !COsFile::Exists(gone->GetFilename()) ||
-                         COsFile::Delete(gone->GetFilename(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
+    const bool deleted =
+        !COsFile::Exists(gone->GetFilename()) || COsFile::Delete(gone->GetFilename(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
     if (!deleted)
         OsLogSerious("failed to delete file...<%s>", gone->GetFilename());
     OsDelete(gone);
@@ -394,9 +394,8 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
     }
     const CDbProfileItem* chosen = nullptr;
     if (next && next[0]) {
-        const unsigned slot = Find([&](const CDbProfileItem& item) {
-            return !item.IsProfileHidden() && strcmp(item.GetName(), next) == 0;
-        });
+        const unsigned slot =
+            Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), next) == 0; });
         if (slot == kSlots || strcmp(current->GetName(), next) == 0) {
             OsLogError("profile not found...<%s>", next);
             return OS_STS_BUSY;
@@ -420,7 +419,8 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
         deleted = RemoveSlot(m_current);
     }
 
-    const unsigned slot = Find([&](const CDbProfileItem& item) { return chosen ? &item == chosen : !item.IsProfileHidden(); });
+    const unsigned slot =
+        Find([&](const CDbProfileItem& item) { return chosen ? &item == chosen : !item.IsProfileHidden(); });
     m_current = slot < kSlots ? slot : 0;
     const EOSSTS status = ApplyCurrent();
     if (status != OS_STS_SUCCESS)
@@ -442,7 +442,8 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
         CDbProfileItem* const item = m_items[slot];
         const unsigned keeper = item ? Find([&](const CDbProfileItem& other) {
             return &other != item && other.IsProfileReadonly() && strcmp(other.GetId(), item->GetId()) == 0;
-        }) : kSlots;
+        })
+                                     : kSlots;
         if (!item || item->IsProfileReadonly() || !item->IsProfileInstalled() || keeper < kSlots) {
             ++slot;
         } else if (item->IsProfileUser()) {

@@ -21,8 +21,7 @@ bool IsScannerProfileFile(const char* name)
 }  // namespace
 
 CDbProfileListImpl::CDbProfileListImpl(CDatabase* database, unsigned capacity)
-    : m_database(database),
-      m_loadtext(OsAlloc(COsMem::ReportimageSize())),
+    : m_database(database), m_loadtext(OsAlloc(COsMem::ReportimageSize())),
       m_report(OsNew<COsXmlTask>(nullptr, kDbProfileBytes))
 {
     if (!m_loadtext)
@@ -87,8 +86,7 @@ EOSSTS CDbProfileListImpl::Load(bool headeronly, const char* text)
     m_items[0] = NewItem(OS_CFGPATHMODE_USER, nullptr);
     if (!m_items[0])
         return OS_STS_FAIL;
-    const bool skipinstalled =
-        m_loadtext && strstr(m_loadtext.get(), "<skipinstalledprofiles>true</skipinstalledprofiles>");
+    const bool skipinstalled = m_loadtext && strstr(m_loadtext.get(), "<skipinstalledprofiles>true</skipinstalledprofiles>");
     const EOSSTS status = m_items[0]->Load(headeronly, true, false, false, skipinstalled);
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...");

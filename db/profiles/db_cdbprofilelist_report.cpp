@@ -37,9 +37,9 @@ const char* CDbProfileListImpl::GetCurrentProfileDirectory()
     const bool user = Current() && Current()->IsProfileUser();
     char(&folder)[512] = user ? s_szUserProfileDirectory : s_szInstalledProfileDirectory;
     if (!folder[0])
-        COsCfg::GetPath(folder, sizeof folder,
-                        user ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER
-                             : OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED);
+        COsCfg::GetPath(
+            folder, sizeof folder,
+            user ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER : OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED);
     return folder;
 }
 

@@ -109,7 +109,8 @@ bool DbProfilePlace::Parse(const std::string& element, DbProfilePlace& place)
     constexpr struct {
         const char* prefix;
         EDBBIN bin;
-    } kImages[] = {{"fb", DB_BIN_BITONAL_FRONT}, {"rb", DB_BIN_BITONAL_REAR}, {"fc", DB_BIN_COLOR_FRONT}, {"rc", DB_BIN_COLOR_REAR}};
+    } kImages[] = {
+        {"fb", DB_BIN_BITONAL_FRONT}, {"rb", DB_BIN_BITONAL_REAR}, {"fc", DB_BIN_COLOR_FRONT}, {"rc", DB_BIN_COLOR_REAR}};
     for (const auto& image : kImages) {
         if (element.starts_with(image.prefix)) {
             place = {static_cast<int>(strtol(element.c_str() + 2, nullptr, 10)), image.bin};

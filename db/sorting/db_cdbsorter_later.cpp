@@ -7,6 +7,7 @@
 
 CDbSorter::CDbSorter(CDatabase*) {}
 CDbSorter::~CDbSorter() = default;
+// clang-format off
 EOSSTS CDbSorter::Set(int, EDB_SORTER_DATATYPE, const char*) { return OS_STS_SUCCESS; }
 const char* CDbSorter::Get(EDB_SORTER_FEATURE, EDB_SORTER_DATATYPE, bool) { return static_cast<char*>(OsAlloc(1)); }
 char* CDbSorter::GetAll(EDB_SORTER_DATATYPE, bool) { return static_cast<char*>(OsAlloc(1)); }
@@ -18,3 +19,4 @@ EOSSTS CDbSorter::UpdateReportInquiry(COsXmlTask*) { return OS_STS_SUCCESS; }
 bool CDbSorter::FeatureExists(int) { return false; }
 char* CDbSorter::ReconstructXML(int, bool) { return nullptr; }
 const char* CDbSorter::GetFeatureName(int) { return ""; }
+// clang-format on

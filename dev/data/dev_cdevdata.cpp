@@ -4,8 +4,8 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
-#include "dev/dev_cdev.h"
 #include "dev/data/dev_cdevdata_files.h"
+#include "dev/dev_cdev.h"
 #include "dev/dev_configtext.h"
 #include "dev/dev_versions.h"
 #include "os/config/os_coscfg.h"
@@ -18,9 +18,8 @@
 namespace {
 
 constexpr int kDevDataLockMs = 5000;
-constexpr EDBID kDevDataMeters[] = {DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR,
-                                    DB_ID_METERPAGECOUNT, DB_ID_METERPOWER,     DB_ID_METERREAREXIT,
-                                    DB_ID_METERTRANSPORT, DB_ID_METERTRAY};
+constexpr EDBID kDevDataMeters[] = {DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR,  DB_ID_METERPAGECOUNT,
+                                    DB_ID_METERPOWER,     DB_ID_METERREAREXIT,  DB_ID_METERTRANSPORT, DB_ID_METERTRAY};
 
 void DevDataAddMeter(CDatabase* database, COsXmlTask& text, EDBID id)
 {
@@ -75,9 +74,9 @@ DevDataLock::DevDataLock(CDatabase* database, EDBID_FIRMWARE firmware)
 {
     const std::string path = DevDataPath(database, firmware, "data.lock");
     m_file.SetLocksOwnedByFile(true);
-    m_held = m_file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
-                 OS_STS_SUCCESS &&
-             m_file.Lock(0, 1, kDevDataLockMs, path.c_str()) == OS_STS_SUCCESS;
+    m_held =
+        m_file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) == OS_STS_SUCCESS &&
+        m_file.Lock(0, 1, kDevDataLockMs, path.c_str()) == OS_STS_SUCCESS;
 }
 
 CDevData::CDevData(CDriver* driver, CDatabase* database, CDev* dev) : m_driver(driver), m_database(database), m_dev(dev) {}

@@ -12,14 +12,12 @@
 namespace {
 
 constexpr const char* kHistoryStatus[] = {
-    "SUCCESS",         "FAIL",           "BADARG",         "BUSY",
-    "CALIBRATIONREQUIRED", "CANCEL",     "CLEANGUIDES",    "COVEROPEN",
-    "CRITICALERROR",   "DISCONNECTED",   "DOUBLEDOCUMENT", "ECDOCUSTOMLEARNFAIL",
-    "ENDOFJOB",        "ENDOFOUTPUT",    "LAMPSWARMINGUP", "LOWMEMORY",
-    "NOFEEDERFOUND",   "NOIMAGEAVAILABLE", "NOPRINTHEADFOUND", "NOTCOMPLETE",
-    "NOTENOUGHCOLOR",  "NOTENOUGHPAGES", "NOWHITEPATCHFOUND", "PAPERJAM",
-    "PROCESSERROR",    "NOMEDIA",        "ENDOFSHEET",     "ENDOFMESSAGES",
-    "BLANKIMAGE",      "USERACTION",     "USERINPUT",      "NOTOWNER",
+    "SUCCESS",          "FAIL",        "BADARG",         "BUSY",           "CALIBRATIONREQUIRED", "CANCEL",
+    "CLEANGUIDES",      "COVEROPEN",   "CRITICALERROR",  "DISCONNECTED",   "DOUBLEDOCUMENT",      "ECDOCUSTOMLEARNFAIL",
+    "ENDOFJOB",         "ENDOFOUTPUT", "LAMPSWARMINGUP", "LOWMEMORY",      "NOFEEDERFOUND",       "NOIMAGEAVAILABLE",
+    "NOPRINTHEADFOUND", "NOTCOMPLETE", "NOTENOUGHCOLOR", "NOTENOUGHPAGES", "NOWHITEPATCHFOUND",   "PAPERJAM",
+    "PROCESSERROR",     "NOMEDIA",     "ENDOFSHEET",     "ENDOFMESSAGES",  "BLANKIMAGE",          "USERACTION",
+    "USERINPUT",        "NOTOWNER",
 };
 static_assert(std::size(kHistoryStatus) == DEV_STS_LAST);
 
@@ -33,8 +31,8 @@ std::string HistoryTime(const OsTimeRecord* time)
 
 }  // namespace
 
-EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database, EDEVSTS outcome,
-                                   const OsTimeRecord* start, int multifeeds, int images, int pages)
+EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database, EDEVSTS outcome, const OsTimeRecord* start,
+                                   int multifeeds, int images, int pages)
 {
     if (DbCfgNumber(DB_CFGTAG_FORCEHISTORYOFF) != 0)
         return OS_STS_SUCCESS;

@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice.h"
-#include "dev/dev_cdevimpl.h"
 #include "dev/data/dev_devicelog.h"
+#include "dev/dev_cdevimpl.h"
 #include "dev/dev_versions.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"

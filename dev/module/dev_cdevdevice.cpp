@@ -7,8 +7,8 @@
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice_command.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/dev_cdevdevice_command.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -132,9 +132,18 @@ CDevDevice::~CDevDevice()
         OsDelete(library);
 }
 
-CDatabase* CDevDevice::GetDatabase() { return m_database; }
-CDev* CDevDevice::GetDevice() { return m_device; }
-void CDevDevice::WIAMode(EDEVWIAMODE mode) { m_wiamode = mode; }
+CDatabase* CDevDevice::GetDatabase()
+{
+    return m_database;
+}
+CDev* CDevDevice::GetDevice()
+{
+    return m_device;
+}
+void CDevDevice::WIAMode(EDEVWIAMODE mode)
+{
+    m_wiamode = mode;
+}
 
 // ---- The module libraries ----
 

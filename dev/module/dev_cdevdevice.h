@@ -21,7 +21,7 @@ struct DeviceLog;
 class CDevDevice {
 public:
     CDevDevice(CDatabase* database, CDev* device);  // both outlive the host
-    ~CDevDevice();  // sends nothing: Unload comes first
+    ~CDevDevice();                                  // sends nothing: Unload comes first
     CDevDevice(const CDevDevice&) = delete;
     CDevDevice& operator=(const CDevDevice&) = delete;
 
@@ -41,8 +41,8 @@ public:
 
     // State
     void SetDeviceStatus(EDBID_FIRMWARE firmware, int online);  // 1 online, 0 offline
-    int GetDeviceStatus();  // kDevAllOnline or kDevNotAllOnline
-    int GetFirmware();      // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
+    int GetDeviceStatus();                                      // kDevAllOnline or kDevNotAllOnline
+    int GetFirmware();                                          // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
     void WIAMode(EDEVWIAMODE mode);
     int GetLampWarmupTimeout();  // milliseconds; -1000 when the scanner didn't say
     void SetAllowResourceLock(bool allow);
@@ -74,7 +74,7 @@ public:
     EDEVSTS GetOutput(EDBID_FIRMWARE firmware, char* report);
     EDEVSTS ImageEnd(EDBID_FIRMWARE firmware, const char* filename);
     EDEVSTS ImageEnd(EDBID_FIRMWARE firmware, unsigned char* image);  // in a tracked block of shared memory
-    int IsFeederLoaded();  // a value of DB_ID_FEEDERLOADED: 2 paper, 1 none
+    int IsFeederLoaded();                                             // a value of DB_ID_FEEDERLOADED: 2 paper, 1 none
     bool IsPaperDetected();  // the same from the scanner alone, for a thread that mustn't touch the settings
 
     // Single settings and meters. devicetype: "adf", "flatbedviaadf", ...

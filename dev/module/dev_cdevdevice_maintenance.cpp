@@ -5,9 +5,9 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
+#include "dev/data/dev_devicelog.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/module/dev_cdevdevice_command.h"
-#include "dev/data/dev_devicelog.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 
@@ -107,8 +107,7 @@ EDEVSTS CDevDevice::DiagnosticBegin(EDBID_FIRMWARE firmware)
     if (!command)
         return DEV_STS_FAIL;
     if (m_database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL))
-        command->AddArgument("devicetype",
-                             m_database->GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF ? "adf" : "flatbedviaadf");
+        command->AddArgument("devicetype", m_database->GetFirmware() == DB_ID_FIRMWARE_ENUM_ADF ? "adf" : "flatbedviaadf");
     return command.Send(firmware, m_database);
 }
 
@@ -140,7 +139,8 @@ EDEVSTS CDevDevice::DiagnosticRun(EDBID id, int value)
         OsLogError("pdblookupenum is NULL...%d", value);
         return DEV_STS_FAIL;
     }
-    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon, DpContext(m_database, kDevSettingsStay));
+    return DiagnosticSend(m_database->GetFirmware(), lookup->lexicon, word->lexicon,
+                          DpContext(m_database, kDevSettingsStay));
 }
 
 EDEVSTS CDevDevice::DiagnosticRun(EDBID_FIRMWARE firmware, EDBID id)

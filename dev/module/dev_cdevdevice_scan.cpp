@@ -28,7 +28,8 @@ EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE firmware, bool setupscan)
         OsLogSerious("pdblookup2 is NULL");
         return DEV_STS_FAIL;
     }
-    const DbLookup2Enum* const source = m_database->LookupDbEnum(lookup, m_database->GetCurrentLongFromId(DB_ID_PAPERSOURCE));
+    const DbLookup2Enum* const source =
+        m_database->LookupDbEnum(lookup, m_database->GetCurrentLongFromId(DB_ID_PAPERSOURCE));
     if (!source) {
         OsLogSerious("pdblookupenum is NULL");
         return DEV_STS_FAIL;

@@ -9,9 +9,9 @@
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_simulate.h"
 #include "dev/data/dev_cdevdata.h"
+#include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/module/dev_cdevdevice_command.h"
-#include "dev/dev_configtext.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 
@@ -206,8 +206,8 @@ EDEVSTS CDevDevice::LearnModule(EDBID_FIRMWARE slot)
         }
     }
 
-    EDEVSTS status = RegisterCallback(slot, "connectionchange",
-                                      slot == kDevFlatbed ? CallBackSetDeviceStatusFlatbed : CallBackSetDeviceStatusAdf, this);
+    EDEVSTS status = RegisterCallback(
+        slot, "connectionchange", slot == kDevFlatbed ? CallBackSetDeviceStatusFlatbed : CallBackSetDeviceStatusAdf, this);
     if (status == DEV_STS_SUCCESS && slot != kDevFlatbed)
         status = RegisterCallback(slot, "pnpchange", CallBackPnpChange, this);
     if (status != DEV_STS_SUCCESS)
@@ -305,7 +305,8 @@ EDEVSTS CDevDevice::ResourceBegin(bool keeplocked)
         command->AddArgument("disconnectwontunlock", "true");
     COsXmlTask* const task = command.Finish();
     if (IsLoaded(kDevAdf))
-        if (const EDEVSTS status = Dispatch(ScannerEntry(kDevAdf, task), m_database, false, kDevAdf); status != DEV_STS_SUCCESS)
+        if (const EDEVSTS status = Dispatch(ScannerEntry(kDevAdf, task), m_database, false, kDevAdf);
+            status != DEV_STS_SUCCESS)
             return status;
     if (IsLoaded(kDevFlatbed)) {
         const EDEVSTS status = Dispatch(ScannerEntry(kDevFlatbed, task), m_database, false, kDevFlatbed);

@@ -75,8 +75,14 @@ CDevZiriv::~CDevZiriv()
     OsDelete(m_pod);
 }
 
-bool CDevZiriv::IsSkipImageProcessingZiriv() { return m_pod->skipimageprocessing; }
-void CDevZiriv::ResetSkipImageProcessingZiriv() { m_pod->skipimageprocessing = false; }
+bool CDevZiriv::IsSkipImageProcessingZiriv()
+{
+    return m_pod->skipimageprocessing;
+}
+void CDevZiriv::ResetSkipImageProcessingZiriv()
+{
+    m_pod->skipimageprocessing = false;
+}
 
 bool CDevZiriv::UseImageProcessing(const char* command, const char*)
 {
@@ -173,8 +179,8 @@ const char* CDevZiriv::CallLibrary(const char* text)
 const char* CDevZiriv::CallPartner(const char* text, bool forwardall)
 {
     const size_t size = COsMem::ReportimageSize();
-    auto* const reply = static_cast<char*>(
-        g_posmem->ThreadSafeAlloc(m_pod->name.c_str(), size + 1, OS_UNIT, __LINE__, OS_LOG_MEMORY));
+    auto* const reply =
+        static_cast<char*>(g_posmem->ThreadSafeAlloc(m_pod->name.c_str(), size + 1, OS_UNIT, __LINE__, OS_LOG_MEMORY));
     if (!reply) {
         OsLogSerious("OsMemThreadSafeAlloc failed...");
         return COsXmlTask::ReportStatusFail();

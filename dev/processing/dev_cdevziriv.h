@@ -30,7 +30,8 @@ public:
     bool HaveZirivAndDrvlet(EDBID_FIRMWARE firmware);
     bool IsSkipImageProcessingZiriv();
     void ResetSkipImageProcessingZiriv();
-    // Whether this host takes part in the current scan. With the command scanend the next scan decides anew about skipping it.
+    // Whether this host takes part in the current scan. With the command scanend the next scan decides anew about skipping
+    // it.
     bool UseImageProcessing(const char* command, const char* unused);
 
     // The partner, and one call of it. The reply holds until the same thread calls the same host again.

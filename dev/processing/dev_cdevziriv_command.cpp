@@ -1,19 +1,19 @@
 #define OS_UNIT "dev_cdevziriv"
 // The commands of image processing.
 
+#include <strings.h>
 #include <cstdlib>
 #include <cstring>
-#include <strings.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_cfg.h"
 #include "db/core/db_lookup2.h"
-#include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/replies/dp_reports.h"
+#include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
-#include "dev/module/replies/dp_reports.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -27,7 +27,8 @@ constexpr EDBCONFIGTARGET kCommandModel = DB_CONFIGTARGET_MODEL;
 // A command in a task of its own, so that threads needn't share one. Room: bytes of ready-made text that will be added.
 class ZirivCommand {
 public:
-    explicit ZirivCommand(const char* name, size_t room = 0) : m_task(nullptr, static_cast<uint32_t>(kDevTaskBytes + room)), m_name(name)
+    explicit ZirivCommand(const char* name, size_t room = 0)
+        : m_task(nullptr, static_cast<uint32_t>(kDevTaskBytes + room)), m_name(name)
     {
         m_task.StartTask(0, 0, nullptr, nullptr);
         if (m_name)
@@ -244,7 +245,8 @@ EDEVSTS CDevZiriv::SetupBegin(bool setupscan)
         OsLogSerious("pdblookup2 is NULL");
         return DEV_STS_FAIL;
     }
-    const DbLookup2Enum* const papersource = database->LookupDbEnum(lookup, database->GetCurrentLongFromId(DB_ID_PAPERSOURCE));
+    const DbLookup2Enum* const papersource =
+        database->LookupDbEnum(lookup, database->GetCurrentLongFromId(DB_ID_PAPERSOURCE));
     if (!papersource) {
         OsLogSerious("pdblookupenum is NULL");
         return DEV_STS_FAIL;

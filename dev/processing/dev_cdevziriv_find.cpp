@@ -2,14 +2,14 @@
 // What there is for the scanner: the model's image-processing libraries, and drvlet programs that the application names and
 // that are registered.
 
+#include <strings.h>
 #include <atomic>
 #include <cstring>
-#include <strings.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
-#include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/dev_configtext.h"
+#include "dev/processing/dev_cdevziriv_pod.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -119,8 +119,8 @@ void DevZirivReadModifiers(const char* configuration)
         if (!strstr(configuration, kFindModifiers[modifier].group))
             continue;
         for (int slot = 0; slot < kFindSlots; ++slot)
-            s_findModifiers[modifier][slot] = COsString::StrToFastHex64(
-                FindElement(configuration, kFindModifiers[modifier].elements[slot], 32).c_str());
+            s_findModifiers[modifier][slot] =
+                COsString::StrToFastHex64(FindElement(configuration, kFindModifiers[modifier].elements[slot], 32).c_str());
     }
 }
 
@@ -189,19 +189,22 @@ EDEVSTS CDevZiriv::CheckForZirivInterfaceOpen()
     pod.zirivadf = COsFile::Exists(path) ? path : "";
     OsLogDebug("%s", pod.zirivadf.empty() ? "***No ADF ziriv found" : "Have ADF ziriv");
     if (!flatbeddirectory.empty()) {
-        COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_ZIRIVDLL, "XMODELDIRX", flatbeddirectory.c_str());
+        COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_ZIRIVDLL, "XMODELDIRX",
+                        flatbeddirectory.c_str());
         pod.zirivflatbed = COsFile::Exists(path) ? path : "";
         OsLogDebugAt(OS_LOG_ENTRY, "%s", pod.zirivflatbed.empty() ? "***No Flatbed ziriv found" : "Have Flatbed ziriv");
     }
     return DEV_STS_SUCCESS;
 }
 
+// clang-format off
 bool CDevZiriv::HaveAdfZiriv() { return !m_pod->zirivadf.empty(); }
 bool CDevZiriv::HaveAdfDrvlet() { return !m_pod->drvletadf.empty(); }
 bool CDevZiriv::HaveFlatbedZiriv() { return !m_pod->zirivflatbed.empty(); }
 bool CDevZiriv::HaveFlatbedDrvlet() { return !m_pod->drvletflatbed.empty(); }
 bool CDevZiriv::HaveAdfZirivOrDrvlet() { return HaveAdfZiriv() || HaveAdfDrvlet(); }
 bool CDevZiriv::HaveFlatbedZirivOrDrvlet() { return HaveFlatbedZiriv() || HaveFlatbedDrvlet(); }
+// clang-format on
 
 bool CDevZiriv::HaveZirivAndDrvlet(EDBID_FIRMWARE firmware)
 {

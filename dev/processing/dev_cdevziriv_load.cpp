@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/dev_configtext.h"
+#include "dev/processing/dev_cdevziriv_pod.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -19,11 +19,11 @@
 
 namespace {
 
-constexpr int kLoadLongMs = 600000;     // while somebody debugs, or a drvlet program is slow to come up
+constexpr int kLoadLongMs = 600000;  // while somebody debugs, or a drvlet program is slow to come up
 constexpr int kLoadConnectMs = 10000;
 constexpr int kLoadAttempts = 3;
 constexpr int kLoadPauseMs = 1000;
-constexpr int kLoadStopMs = 1000;       // twice: the process is held still first, then killed
+constexpr int kLoadStopMs = 1000;  // twice: the process is held still first, then killed
 // For all attempts. A thread that is cancelled meanwhile would leave its process behind.
 constexpr int kLoadHelperMs = kLoadAttempts * (kLoadConnectMs + 2 * kLoadStopMs + kLoadPauseMs);
 constexpr int kLoadArgumentSize = 65536;
@@ -134,7 +134,8 @@ EDEVSTS CDevZiriv::Load()
     const auto exists = [](const std::string& path) { return !path.empty() && COsFile::Exists(path.c_str()); };
     EDEVZIRIVCALL call = m_pod->call;
     if (outside && !exists(paths.drvlet) && !exists(paths.quarn)) {
-        OsLogDebug("Quarn not found, running in-process... drvlet=<%s> quarn=<%s>", paths.drvlet.c_str(), paths.quarn.c_str());
+        OsLogDebug("Quarn not found, running in-process... drvlet=<%s> quarn=<%s>", paths.drvlet.c_str(),
+                   paths.quarn.c_str());
         OsLogDebug("(depending on the ziriv version and OS we may abort soon)");
         call = m_pod->call = DEV_ZIRIVCALL_INPROCESS;
     }

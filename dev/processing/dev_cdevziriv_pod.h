@@ -26,8 +26,8 @@ struct DevZirivPod {
     std::string drvletflatbed;
 
     EDEVZIRIVCONFIG config = DEV_ZIRIVCONFIG_NONE;
-    bool inuse = false;              // the host in use of its slot
-    CDevZiriv* drvlethost = nullptr; // gets what this host has got and answered; not owned
+    bool inuse = false;               // the host in use of its slot
+    CDevZiriv* drvlethost = nullptr;  // gets what this host has got and answered; not owned
     const char* tagto = "";
     const char* tagfrom = "";
 
@@ -39,9 +39,9 @@ struct DevZirivPod {
     const char* (*zuvorare)(const char*) = nullptr;
     COsFile* library = nullptr;
     int taskid = 0;
-    bool owed = false;               // a reply is still to come, for a task that nobody waits for any more
-    std::string owedend;             // the last characters that have come of it
-    std::atomic<bool> gone{false};   // it runs, but can't be talked to any more
+    bool owed = false;              // a reply is still to come, for a task that nobody waits for any more
+    std::string owedend;            // the last characters that have come of it
+    std::atomic<bool> gone{false};  // it runs, but can't be talked to any more
 
     // Other threads look whether the process runs, and end a wait for it.
     std::mutex partnerlock;

@@ -50,7 +50,10 @@ EOSSTS CPassthroughQuarn::EnterTask(OsXmlCallback* element)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CPassthroughQuarn::ExitTask(OsXmlCallback*) { return OS_STS_SUCCESS; }
+EOSSTS CPassthroughQuarn::ExitTask(OsXmlCallback*)
+{
+    return OS_STS_SUCCESS;
+}
 
 EOSSTS CPassthroughQuarn::EnterTaskReportstatus(OsXmlCallback*)
 {
@@ -75,8 +78,14 @@ EOSSTS CPassthroughQuarn::ExitTaskReportstatus(OsXmlCallback*)
     return m_failed ? OS_STS_FAIL : OS_STS_SUCCESS;
 }
 
-EOSSTS CPassthroughQuarn::EnterTaskReportfreememory(OsXmlCallback*) { return OS_STS_SUCCESS; }
-EOSSTS CPassthroughQuarn::ExitTaskReportfreememory(OsXmlCallback*) { return OS_STS_SUCCESS; }
+EOSSTS CPassthroughQuarn::EnterTaskReportfreememory(OsXmlCallback*)
+{
+    return OS_STS_SUCCESS;
+}
+EOSSTS CPassthroughQuarn::ExitTaskReportfreememory(OsXmlCallback*)
+{
+    return OS_STS_SUCCESS;
+}
 
 EOSSTS CPassthroughQuarn::EnterTaskReportfreememoryFreememory(OsXmlCallback* element)
 {

@@ -88,8 +88,14 @@ EDEVSTS CReportImage::ProcessStatus(const char* reply)
     return m_status;
 }
 
-EOSSTS CReportImage::EnterTask(OsXmlCallback*) { return OS_STS_SUCCESS; }
-EOSSTS CReportImage::EnterTaskReportstatus(OsXmlCallback*) { return OS_STS_SUCCESS; }
+EOSSTS CReportImage::EnterTask(OsXmlCallback*)
+{
+    return OS_STS_SUCCESS;
+}
+EOSSTS CReportImage::EnterTaskReportstatus(OsXmlCallback*)
+{
+    return OS_STS_SUCCESS;
+}
 
 EOSSTS CReportImage::EnterTaskReportstatusStatus(OsXmlCallback* element)
 {

@@ -35,7 +35,7 @@ public:
 
     int GetCountPushed();
     int GetCountPending();  // of the pushed ones, those that the front end isn't done with
-    void ClearLists();  // sends nothing
+    void ClearLists();      // sends nothing
     // Set whenever the front end is done with an image, one for each worker. Null keeps the former one; clear forgets
     // those that are given, or both without any.
     void RegisterEventsPushed(COsSync* first, COsSync* second, bool clear);

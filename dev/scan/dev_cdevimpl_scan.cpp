@@ -123,8 +123,8 @@ EDBID_FIRMWARE DevScanModuleToNotify(CDatabase* database, EDBID_FIRMWARE scannin
         !database->ConfigExists("model", DB_CONFIGTARGET_ADF))
         return kDevNoModule;
     const bool feeder = scanning == DB_ID_FIRMWARE_ENUM_ADF;
-    const char* const wants = database->ConfigEnumGetFirst("usenotificationonly",
-                                                           feeder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
+    const char* const wants =
+        database->ConfigEnumGetFirst("usenotificationonly", feeder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
     if (!wants || strcmp(wants, "scanbegin") != 0)
         return kDevNoModule;
     return feeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;

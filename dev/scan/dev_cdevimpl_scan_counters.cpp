@@ -6,6 +6,7 @@
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
 
+// clang-format off
 int CDevImpl::DeviceGetImageCount() { return m_pod->scan.device.image; }
 void CDevImpl::DeviceSetImageCount(int count) { m_pod->scan.device.image = count; }
 int CDevImpl::DeviceGetPageCount() { return m_pod->scan.device.page; }
@@ -22,11 +23,18 @@ int CDevImpl::ZirivGetPageImageCount() { return m_pod->scan.ziriv.pageimage; }
 void CDevImpl::ZirivSetPageImageCount(int count) { m_pod->scan.ziriv.pageimage = count; }
 int CDevImpl::ZirivGetPageSideCount() { return m_pod->scan.ziriv.pageside; }
 void CDevImpl::ZirivSetPageSideCount(int count) { m_pod->scan.ziriv.pageside = count; }
+// clang-format on
 
 // The imprinter and the stamp
 
-int CDevImpl::GetPrinterIndex() { return m_pod->scan.printerindex; }
-void CDevImpl::SetPrinterIndex(int index) { m_pod->scan.printerindex = index; }
+int CDevImpl::GetPrinterIndex()
+{
+    return m_pod->scan.printerindex;
+}
+void CDevImpl::SetPrinterIndex(int index)
+{
+    m_pod->scan.printerindex = index;
+}
 
 // An index that has outgrown its digits or its range starts again at 0.
 void CDevImpl::SetPrinterIndex()
@@ -43,7 +51,10 @@ void CDevImpl::SetPrinterIndex()
     database->ForceCurrentLong(datum, index);
 }
 
-void CDevImpl::SetStampCount(int count) { m_pod->scan.stampcount = count; }
+void CDevImpl::SetStampCount(int count)
+{
+    m_pod->scan.stampcount = count;
+}
 
 // Images to come
 
@@ -148,10 +159,12 @@ void CDevImpl::StatisticsUpdate(const char* report, int imagecount, int, int pag
     statistics.sheet.Set(text);
 }
 
+// clang-format off
 int CDevImpl::ScanStatisticsGetImageCountFromZero() { return m_pod->scan.statistics.delivered; }
 const char* CDevImpl::ScanStatisticsGetPageCount() { return m_pod->scan.statistics.page.Get(); }
 const char* CDevImpl::ScanStatisticsGetSheetCount() { return m_pod->scan.statistics.sheet.Get(); }
 bool CDevImpl::ScanIsDiscardBlankImage() { return m_pod->scan.blankdiscarded; }
+// clang-format on
 
 // Whoever waits for images
 

@@ -93,9 +93,7 @@ DevScanRun::Next DevScanRun::Output()
     const bool hasimage = DevScanHas(report, "<reportimage>");
 
     switch (m_result) {
-    case DEV_STS_SUCCESS:
-        m_useraction = false;
-        return hasimage ? TakeSheetReport(true) : withoutimage();
+    case DEV_STS_SUCCESS: m_useraction = false; return hasimage ? TakeSheetReport(true) : withoutimage();
     case DEV_STS_USERACTION:
         m_useraction = true;
         if (!DevScanHas(report, "<useraction>show"))
@@ -106,10 +104,8 @@ DevScanRun::Next DevScanRun::Output()
     case DEV_STS_ECDOCUSTOMLEARNFAIL:
         m_scan.primary->WaitTillWorkIsEmpty();
         return hasimage ? TakeSheetReport(!m_useraction) : withoutimage();
-    case DEV_STS_ENDOFSHEET:
-        return EndSheet();
-    case DEV_STS_ENDOFJOB:
-        return EndJob();
+    case DEV_STS_ENDOFSHEET: return EndSheet();
+    case DEV_STS_ENDOFJOB: return EndJob();
     case DEV_STS_NOIMAGEAVAILABLE: {
         const bool soon = m_preview || m_scan.stoprequested || m_database.TestDbState(DB_STATE_ASSISTANT);
         const int ms = soon ? kScanNoImageShortMs : kScanNoImageMs;
@@ -259,8 +255,8 @@ DevScanRun::Next DevScanRun::EndJob()
     FinishWork();
 
     const auto has = [&](const char* key) { return m_database.ConfigExists(key, DB_CONFIGTARGET_MODEL); };
-    if (!m_scan.imagequeued && (!has("paperdetectable") || has("prompttostart")) && !m_preview &&
-        m_scan.autosource && m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
+    if (!m_scan.imagequeued && (!has("paperdetectable") || has("prompttostart")) && !m_preview && m_scan.autosource &&
+        m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
         m_scan.adftoflatbed = true;
     m_scan.sheetimage = false;
     m_scan.sheetparked = false;

@@ -99,7 +99,8 @@ EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pageco
         switch (status) {
         case DEV_STS_SUCCESS:
             if (endsheet)
-                COsString::SStrReplace(text, entry.size, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>", false);
+                COsString::SStrReplace(text, entry.size, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>",
+                                       false);
             if (scan.imagesremaining > 0)
                 --scan.imagesremaining;
             StatisticsUpdate(text, entry.images, entry.pagesides, entry.pages);
@@ -150,8 +151,8 @@ void CDevImpl::SaveImage(const char* report)
         return;
     // The file's ending and format follow the data.
     const std::string path = scan.imagestoappfolder + DevScanText(report, "imageid");
-    scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false, false,
-                       0, nullptr, nullptr, nullptr, false, false, false);
+    scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false, false, 0,
+                       nullptr, nullptr, nullptr, false, false, false);
     scan.image->Close(false, false, false);
 }
 
@@ -170,7 +171,7 @@ int CDevImpl::GetCacheFromFilename(const char* filename)
 
 EDEVSTS CDevImpl::ImageEnd(const char* text, bool internal)
 {
-    const std::string filename = !text                            ? std::string()
+    const std::string filename = !text                             ? std::string()
                                  : strstr(text, "<imagefilename>") ? DevScanText(text, "imagefilename")
                                                                    : std::string(text);
     if (filename.empty()) {

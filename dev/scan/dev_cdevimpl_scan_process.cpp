@@ -66,8 +66,8 @@ private:
     const bool m_counts;
     const ProcessStage m_stage;
 
-    bool m_passedon = false;  // an image of its own went further
-    bool m_sameimage = false; // the input's image went further as it is
+    bool m_passedon = false;   // an image of its own went further
+    bool m_sameimage = false;  // the input's image went further as it is
 };
 
 EDEVSTS ProcessRun::Run(CDevSecondary* next)
@@ -225,7 +225,8 @@ EDEVSTS CDevImpl::ProcessImagePrimary(COsThread* scanthread, ProcessImageData* i
     if (DevScanText(report, "imagetype") == "bafflebackground")
         return endwith("SetBaffle", host->SetBaffle(report));
     if (m_pod->scan.togglepatch && DevScanText(report, "patchdetected") == "true")
-        return endwith("SetToggle", DevScanText(report, "patchtype") == "patchtype4" ? host->SetToggle(report) : DEV_STS_SUCCESS);
+        return endwith("SetToggle",
+                       DevScanText(report, "patchtype") == "patchtype4" ? host->SetToggle(report) : DEV_STS_SUCCESS);
 
     if (!strstr(report, "<useraction>") && !m_pod->scan.preview)
         m_pod->scan.device.CountImage();

@@ -23,18 +23,18 @@ struct DevScanEnding {
 
 // These stand for what is known only then.
 inline constexpr EDEVSTS kDevStopStatus = static_cast<EDEVSTS>(-1);  // what the scan was stopped with
-inline constexpr EDEVSTS kDevIfLost = static_cast<EDEVSTS>(-2);      // disconnected when it was stopped for that, else success
+inline constexpr EDEVSTS kDevIfLost = static_cast<EDEVSTS>(-2);  // disconnected when it was stopped for that, else success
 inline constexpr EDEVSTS kDevLastResult = static_cast<EDEVSTS>(-3);  // of the latest call
 
-inline constexpr DevScanEnding
-    kDevEndOfJob        = {DEV_STS_ENDOFJOB,     DEV_STS_ENDOFJOB,     DEV_STS_ENDOFJOB},
-    kDevEndStopped      = {kDevStopStatus,       kDevStopStatus,       kDevStopStatus},
-    kDevEndNeverStarted = {kDevStopStatus,       kDevIfLost,           kDevIfLost},      // stopped while it waited
-    kDevEndOffline      = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED},
-    kDevEndNoPaper      = {DEV_STS_NOMEDIA,      DEV_STS_SUCCESS,      DEV_STS_SUCCESS},
-    kDevEndOutputFailed = {kDevLastResult,       DEV_STS_SUCCESS,      kDevLastResult},  // paper jam, double feed, ...
-    kDevEndStepFailed   = {kDevLastResult,       kDevLastResult,       kDevLastResult},
-    kDevEndBroken       = {DEV_STS_FAIL,         DEV_STS_FAIL,         DEV_STS_FAIL};
+inline constexpr DevScanEnding kDevEndOfJob = {DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB},
+                               kDevEndStopped = {kDevStopStatus, kDevStopStatus, kDevStopStatus},
+                               kDevEndNeverStarted = {kDevStopStatus, kDevIfLost, kDevIfLost},  // stopped while it waited
+    kDevEndOffline = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED},
+                               kDevEndNoPaper = {DEV_STS_NOMEDIA, DEV_STS_SUCCESS, DEV_STS_SUCCESS},
+                               kDevEndOutputFailed = {kDevLastResult, DEV_STS_SUCCESS,
+                                                      kDevLastResult},  // paper jam, double feed, ...
+    kDevEndStepFailed = {kDevLastResult, kDevLastResult, kDevLastResult},
+                               kDevEndBroken = {DEV_STS_FAIL, DEV_STS_FAIL, DEV_STS_FAIL};
 
 inline bool DevScanHas(const char* report, const char* text)
 {
@@ -102,9 +102,9 @@ private:
 
     OsPtr<char> m_report;
     EDEVSTS m_result = DEV_STS_SUCCESS;
-    bool m_begun = false;         // the module scans
+    bool m_begun = false;  // the module scans
     bool m_stopsent = false;
-    bool m_waitmessage = false;   // the user sees what the scan waits for
+    bool m_waitmessage = false;  // the user sees what the scan waits for
     bool m_fulllogged = false;
 
     // Of the sheet

@@ -1,8 +1,8 @@
 #define OS_UNIT "dev_cdevimpl_scan"
 // Blank pages, and sheets that the scanner holds until it is told where they go.
 
-#include <cstring>
 #include <strings.h>
+#include <cstring>
 
 #include "db/core/db_lookup2.h"
 #include "dev/module/dev_cdevdevice.h"
@@ -31,8 +31,8 @@ bool CDevImpl::DiscardBlankImage(const char* report)
         return false;
     const bool rear = DevScanText(report, "cameratype") == "rear";
     const bool bitonal = DevScanText(report, "imageformat") == "bw";
-    const EDBBIN bin = bitonal ? (rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT)
-                               : (rear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT);
+    const EDBBIN bin =
+        bitonal ? (rear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT) : (rear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT);
     const DevBlankPage& limits = m_pod->scan.blankpage[bin];
 
     // The scanner may say what it has looked at; else the setting counts.
@@ -73,8 +73,8 @@ EDEVSTS CDevImpl::EjectParkedSheet()
         return DEV_STS_FAIL;
     }
 
-    const std::string text = std::string("<appinput>\n\t<sortapppaperdestination>") + tray->lexicon +
-                             "</sortapppaperdestination>\n</appinput>\n";
+    const std::string text =
+        std::string("<appinput>\n\t<sortapppaperdestination>") + tray->lexicon + "</sortapppaperdestination>\n</appinput>\n";
     if (DevScanSendText(*m_pod->devdevice, text.c_str(), "passthroughdevicemanager"))
         return DEV_STS_SUCCESS;
     OsLogError("<appinput> command failed...");

@@ -248,15 +248,13 @@ void DevScanRun::Record(EDEVSTS outcome)
     case DEV_STS_ENDOFJOB:
     case DEV_STS_NOIMAGEAVAILABLE:
     case DEV_STS_PAPERJAM:
-    case DEV_STS_NOMEDIA:
-        break;
-    default:
-        othererror = true;
+    case DEV_STS_NOMEDIA: break;
+    default: othererror = true;
     }
     if (!m_pod.devdata)
         return;
-    m_pod.devdata->IncrementAccumulators(m_firmware, true, m_multifeeds, true, outcome == DEV_STS_PAPERJAM, true,
-                                         othererror, &m_database);
+    m_pod.devdata->IncrementAccumulators(m_firmware, true, m_multifeeds, true, outcome == DEV_STS_PAPERJAM, true, othererror,
+                                         &m_database);
     m_pod.devdata->CreateScanHistory(m_firmware, &m_database, outcome, &m_start, m_multifeeds, images, pages);
 }
 

@@ -2,10 +2,10 @@
 
 #include "dev/scan/dev_cdevworker.h"
 
-#include "dev/module/dev_cdevdevice.h"
-#include "dev/scan/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
+#include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cimgqueue.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"

@@ -29,8 +29,7 @@ void ImgQueueClip(const char* report, const char* start, const char* end, char* 
 }  // namespace
 
 CImgQueue::CImgQueue(int count, CDrvAssistant* assistant)
-    : m_textsize(COsMem::ReportimageSize()),
-      m_texts(OsAlloc(2 * static_cast<size_t>(count) * m_textsize)),
+    : m_textsize(COsMem::ReportimageSize()), m_texts(OsAlloc(2 * static_cast<size_t>(count) * m_textsize)),
       m_assistant(assistant)
 {
     if (!m_texts) {
@@ -185,8 +184,7 @@ EDEVSTS CImgQueue::PeekAtEdevsts()
 bool CImgQueue::PopIf(EDEVSTS status)
 {
     const std::lock_guard lock(m_lock);
-    return PeekAtEdevsts() == status &&
-           Pop(nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) == status;
+    return PeekAtEdevsts() == status && Pop(nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) == status;
 }
 
 bool CImgQueue::IsFull(unsigned limit)
@@ -258,10 +256,11 @@ void CImgQueue::DumpInternal(EIMGQDUMP which)
         ImgQueueClip(slot.report, "<windowid>", "</windowid>", windowid, sizeof windowid);
         ImgQueueClip(slot.report, "<imageid>", "</imageid>", imageid, sizeof imageid);
         ImgQueueClip(slot.report, "<imagefilename>", "</imagefilename>", filename, sizeof filename);
-        OsLogDebug("imgqueue: sts=%3d ic=%6d pc=%6d pic=%2d pdc=%6d iu=%d t=%p n=%p sz=%d\n"
-                   "\t\ti=%2d l=%d wi=%s ii=%s\n\t\tif=%s",
-                   slot.status, slot.imagecount, slot.pagecount, slot.pageimagecount, slot.pagesidecount, 1,
-                   static_cast<void*>(this), islast ? nullptr : static_cast<void*>(&At(i + 1)),
-                   static_cast<int>(m_textsize), i, islast, windowid, imageid, filename);
+        OsLogDebug(
+            "imgqueue: sts=%3d ic=%6d pc=%6d pic=%2d pdc=%6d iu=%d t=%p n=%p sz=%d\n"
+            "\t\ti=%2d l=%d wi=%s ii=%s\n\t\tif=%s",
+            slot.status, slot.imagecount, slot.pagecount, slot.pageimagecount, slot.pagesidecount, 1,
+            static_cast<void*>(this), islast ? nullptr : static_cast<void*>(&At(i + 1)), static_cast<int>(m_textsize), i,
+            islast, windowid, imageid, filename);
     }
 }

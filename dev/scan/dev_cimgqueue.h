@@ -40,8 +40,8 @@ public:
 
     // 0 also when the assistant took the entry; DEV_STS_LOWMEMORY when the queue is full or a text too long. The counts
     // are kept only with a report. dump: list the queue in a debug log.
-    EDEVSTS Push(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount,
-                 int pageimagecount, int pagesidecount, bool dump);
+    EDEVSTS Push(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount, int pageimagecount,
+                 int pagesidecount, bool dump);
     // The oldest entry's status, DEV_STS_NOIMAGEAVAILABLE without one. Outputs may be null.
     EDEVSTS Pop(char* report, int reportsize, int* imagecount, int* pagecount, int* pageimagecount, int* pagesidecount,
                 char* extra, int extrasize, bool dump);
@@ -72,18 +72,18 @@ private:
     };
 
     Slot& At(int index) { return m_slots[static_cast<size_t>(m_first + index) % m_slots.size()]; }
-    EDEVSTS Append(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount,
-                   int pageimagecount, int pagesidecount);
+    EDEVSTS Append(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount, int pageimagecount,
+                   int pagesidecount);
     bool IsTakenByAssistant(EDEVSTS status, const char* report, const char* extra);
     void Free(Slot& slot);
     void DumpInternal(EIMGQDUMP which);
 
     std::recursive_mutex m_lock;  // while it answers, the assistant may push into this queue
     std::condition_variable_any m_arrived;
-    int m_pushes = 0;             // that are under way, one within the other
+    int m_pushes = 0;  // that are under way, one within the other
     size_t m_textsize;
-    OsPtr<char> m_texts;          // of all slots
-    std::vector<Slot> m_slots;    // a ring
+    OsPtr<char> m_texts;        // of all slots
+    std::vector<Slot> m_slots;  // a ring
     int m_first = 0;
     int m_count = 0;
     CDrvAssistant* m_assistant;

@@ -24,7 +24,7 @@ struct DevBlankPage {
 
 // Where an image stands in the session. One set counts what the scanner delivers, one what image processing does.
 struct DevCounters {
-    std::atomic<int> image{1};      // number of the next image
+    std::atomic<int> image{1};  // number of the next image
     std::atomic<int> page{1};
     std::atomic<int> pageimage{1};  // number of the next image of its page
     std::atomic<int> pageside{0};
@@ -38,13 +38,13 @@ struct DevCounters {
 
 struct DevStatistics {
     int lastimage = 0;
-    std::atomic<int> delivered{0};     // since the scan began
+    std::atomic<int> delivered{0};  // since the scan began
     int remaining = 0;
     int seconds = 0;
-    long long start = 0;               // seconds since 1970; 0: not started
+    long long start = 0;  // seconds since 1970; 0: not started
     long long bytes = 0;
     long long bytespersecond = 0;
-    unsigned long long smallest = 0;   // 0: none yet
+    unsigned long long smallest = 0;  // 0: none yet
     unsigned long long largest = 0;
     long long average = 0;
     DevSharedText<512> page;
@@ -58,26 +58,26 @@ struct DevScan {
     OsSpinWord threadlock = nullptr;
 
     std::atomic<bool> threadstarted{false};
-    std::atomic<bool> finalqueued{false};          // the scan thread has queued its last status
+    std::atomic<bool> finalqueued{false};  // the scan thread has queued its last status
     std::atomic<bool> stoprequested{false};
     std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
-    CDevPrimary* primary = nullptr;                // made by the scan thread
+    CDevPrimary* primary = nullptr;  // made by the scan thread
     CDevSecondary* secondary = nullptr;
 
     // Chosen by the scan begin
     std::atomic<int> imagecachesize{1};
-    int papersource = 0;                           // 3 flatbed, 2 feeder, else the setting's value
-    int useendofsheet = 0;                         // not 0: the front end hears when a sheet's images are over
-    bool lookahead = false;                        // the scanner marks the last image of a sheet; does the flatbed?
+    int papersource = 0;     // 3 flatbed, 2 feeder, else the setting's value
+    int useendofsheet = 0;   // not 0: the front end hears when a sheet's images are over
+    bool lookahead = false;  // the scanner marks the last image of a sheet; does the flatbed?
     bool lookaheadflatbed = false;
     bool preview = false;
     bool togglepatch = false;
     bool paperondemand = false;
-    bool autosource = false;                       // the flatbed follows an empty feeder
-    bool multifeedcounted = false;                 // a double feed ends the job with its image
+    bool autosource = false;        // the flatbed follows an empty feeder
+    bool multifeedcounted = false;  // a double feed ends the job with its image
     std::atomic<bool> paperondemandwait{false};
-    DevBlankPage blankpage[kDbBins];               // by bin, 2 to 5
-    int tray = 0;                                  // a value of DB_ID_PAPERDESTINATION; 0: the scanner has one tray
+    DevBlankPage blankpage[kDbBins];  // by bin, 2 to 5
+    int tray = 0;                     // a value of DB_ID_PAPERDESTINATION; 0: the scanner has one tray
     const char* labelsheet = nullptr;
     const char* labelpage = nullptr;
     const char* labelfront = nullptr;
@@ -85,18 +85,18 @@ struct DevScan {
 
     // Marks of the scan in progress
     std::atomic<bool> imagequeued{false};
-    std::atomic<bool> sheetimage{false};           // an image of this sheet was queued
-    std::atomic<bool> sheetparked{false};          // a discarded blank image lies in the parking position
+    std::atomic<bool> sheetimage{false};   // an image of this sheet was queued
+    std::atomic<bool> sheetparked{false};  // a discarded blank image lies in the parking position
     std::atomic<bool> blankdiscarded{false};
-    std::atomic<bool> adftoflatbed{false};         // the feeder had nothing: the flatbed's turn comes next
+    std::atomic<bool> adftoflatbed{false};  // the feeder had nothing: the flatbed's turn comes next
 
     // Copies of the images for the application
     bool imagestoapp = false;
     char imagestoappfolder[512] = {};
     COsImage* image = nullptr;
 
-    std::atomic<int> imagesremaining{0};           // -1: the settings give no number
-    std::atomic<int> feederloaded{1};              // 2 paper, 1 none
+    std::atomic<int> imagesremaining{0};  // -1: the settings give no number
+    std::atomic<int> feederloaded{1};     // 2 paper, 1 none
     // Counted during the scan, settings again after it. -1: the scanner told no number.
     std::atomic<int> printerindex{0};
     std::atomic<int> stampcount{-1};

@@ -2,8 +2,8 @@
 // Calibration: begin, run on a thread of its own, end. The application's message procedure shows how far it is.
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"
 
 namespace {
@@ -137,7 +137,8 @@ void CDevImpl::CalibrateRunThread()
         return;
     }
 
-    const bool testing = m_pod->database->GetCurrentLongFromId(DB_ID_CALIBRATIONTYPE) == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST;
+    const bool testing =
+        m_pod->database->GetCurrentLongFromId(DB_ID_CALIBRATIONTYPE) == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST;
     CalibrateShow(this, testing ? DEV_MSG_TESTING : DEV_MSG_CALIBRATING);
     const EDEVSTS run = m_pod->devdevice->CalibrateRun();
     calibration.ended = true;

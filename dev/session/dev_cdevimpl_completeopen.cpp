@@ -5,12 +5,12 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelist.h"
-#include "dev/dev_cdev.h"
 #include "dev/data/dev_cdevdata.h"
-#include "dev/module/dev_cdevdevice.h"
+#include "dev/dev_cdev.h"
 #include "dev/dev_cdevimpl.h"
-#include "dev/processing/dev_cdevziriv.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/dev_cdevdevice.h"
+#include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
 
 // The settings whose values live in the scanner, in the order in which their callbacks are registered.

@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"
 
@@ -13,9 +13,10 @@ namespace {
 
 // Put back to their defaults when diagnostics begin, in this order.
 constexpr EDBID kDiagParts[] = {
-    DB_ID_DIAGCOOLINGFAN, DB_ID_DIAGFEEDERCLUTCH, DB_ID_DIAGFRONTLAMPS,     DB_ID_DIAGREARLAMPS, DB_ID_DIAGREAREXIT,
-    DB_ID_DIAGTRAY,       DB_ID_DIAGFLATBED,      DB_ID_DIAGIMAGETEST,      DB_ID_DIAGLOCKCAMERA,
-    DB_ID_DIAGTRANSPORTMOTOR, DB_ID_DIAGBACKGROUNDFRONT, DB_ID_DIAGBACKGROUNDREAR, DB_ID_DIAGELEVATOR,
+    DB_ID_DIAGCOOLINGFAN, DB_ID_DIAGFEEDERCLUTCH,   DB_ID_DIAGFRONTLAMPS,      DB_ID_DIAGREARLAMPS,
+    DB_ID_DIAGREAREXIT,   DB_ID_DIAGTRAY,           DB_ID_DIAGFLATBED,         DB_ID_DIAGIMAGETEST,
+    DB_ID_DIAGLOCKCAMERA, DB_ID_DIAGTRANSPORTMOTOR, DB_ID_DIAGBACKGROUNDFRONT, DB_ID_DIAGBACKGROUNDREAR,
+    DB_ID_DIAGELEVATOR,
 };
 
 struct DiagCycle {
@@ -23,9 +24,9 @@ struct DiagCycle {
     int seconds;  // between two moves
 };
 constexpr DiagCycle kDiagCycles[] = {
-    {DB_ID_DIAGCOOLINGFAN, 3},      {DB_ID_DIAGFEEDERCLUTCH, 3},    {DB_ID_DIAGELEVATOR, 6}, {DB_ID_DIAGFRONTLAMPS, 3},
-    {DB_ID_DIAGREARLAMPS, 3},       {DB_ID_DIAGREAREXIT, 3},        {DB_ID_DIAGTRANSPORTMOTOR, 3}, {DB_ID_DIAGTRAY, 3},
-    {DB_ID_DIAGFLATBED, 0},         {DB_ID_DIAGBACKGROUNDFRONT, 3}, {DB_ID_DIAGBACKGROUNDREAR, 3},
+    {DB_ID_DIAGCOOLINGFAN, 3}, {DB_ID_DIAGFEEDERCLUTCH, 3},    {DB_ID_DIAGELEVATOR, 6},       {DB_ID_DIAGFRONTLAMPS, 3},
+    {DB_ID_DIAGREARLAMPS, 3},  {DB_ID_DIAGREAREXIT, 3},        {DB_ID_DIAGTRANSPORTMOTOR, 3}, {DB_ID_DIAGTRAY, 3},
+    {DB_ID_DIAGFLATBED, 0},    {DB_ID_DIAGBACKGROUNDFRONT, 3}, {DB_ID_DIAGBACKGROUNDREAR, 3},
 };
 
 // The paper sources at which an elevator can stop, from its first such position on.

@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
@@ -82,7 +82,9 @@ bool EcdoIsRefused(COsXml& xml)
 class EcdoTable {
 public:
     template <size_t N>
-    explicit EcdoTable(DbEcdo (&entries)[N]) : m_next(entries + 1), m_end(entries + N - 1) {}
+    explicit EcdoTable(DbEcdo (&entries)[N]) : m_next(entries + 1), m_end(entries + N - 1)
+    {
+    }
 
     void Add(const DbEcdo& entry)
     {

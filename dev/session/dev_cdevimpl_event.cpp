@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "db/core/db_cdatabase.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
@@ -154,7 +154,9 @@ bool CDevImpl::TakeDriverEvents(std::vector<DevEventSlot>& list)
 bool CDevImpl::IsImageAvailableKnown()
 {
     CDatabase* const database = m_pod->database;
-    const auto is = [database](const char* key, const char* value) { return strcasecmp(DevConfigText(database, key), value) == 0; };
+    const auto is = [database](const char* key, const char* value) {
+        return strcasecmp(DevConfigText(database, key), value) == 0;
+    };
     if (strcmp(DevConfigText(database, "callername"), "twain") != 0 || !is("state-uimode", "scan"))
         return false;
     CDbDatum* const imagecount = database->Find(DB_ID_XFERCOUNT);

@@ -189,7 +189,8 @@ public:
         m_task->AddArgument("id", choices.id);
         const int count = m_database->EnumGetDefaultItemCount(datum);
         for (int index = 0; index < count; ++index) {
-            const DbLookup2Enum* const entry = m_database->LookupDbEnum(lookup, m_database->EnumGetDefaultItem(datum, index));
+            const DbLookup2Enum* const entry =
+                m_database->LookupDbEnum(lookup, m_database->EnumGetDefaultItem(datum, index));
             if (entry && entry->lexicon && entry->lexicon[0])
                 m_task->AddArgument("value", entry->lexicon);
         }
@@ -295,8 +296,10 @@ void InquiryReport::WriteModel()
         m_writer.List("indexingformat", "indexingformat");
     m_writer.Single("printer", m_writer.Text("printer", kInquiryModel));
     for (const InquiryRange& range : kInquiryRanges) {
-        const bool possible = range.needs == NeedsNothing || (range.needs == NeedsPrintOnImage ? m_printonimage : m_printing);
-        CDbDatum* const datum = possible && m_database->IsIdSupported(range.setting) ? m_database->Find(range.setting) : nullptr;
+        const bool possible =
+            range.needs == NeedsNothing || (range.needs == NeedsPrintOnImage ? m_printonimage : m_printing);
+        CDbDatum* const datum =
+            possible && m_database->IsIdSupported(range.setting) ? m_database->Find(range.setting) : nullptr;
         if (datum)
             m_writer.Range(range.id, m_database->RangeGetCurrentMin(datum), m_database->RangeGetCurrentMax(datum));
     }

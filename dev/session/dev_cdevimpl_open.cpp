@@ -4,10 +4,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
-#include "dev/module/dev_cdevdevice.h"
-#include "dev/scan/dev_cdevimageend.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
+#include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cimgqueue.h"
 #include "drv/drv_cdriver.h"
 #include "os/config/os_coscfg.h"

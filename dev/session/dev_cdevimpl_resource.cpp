@@ -1,8 +1,8 @@
 #define OS_UNIT "dev_cdevimpl"
 // The scanner's locks: one around each command, and a lasting one under which those of the commands do nothing.
 
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
 

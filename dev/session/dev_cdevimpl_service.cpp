@@ -5,10 +5,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
-#include "dev/module/dev_cdevdevice.h"
-#include "dev/dev_cdevimpl.h"
-#include "dev/processing/dev_cdevziriv.h"
 #include "dev/data/dev_devicelog.h"
+#include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
+#include "dev/processing/dev_cdevziriv.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -58,11 +58,11 @@ std::string ServiceSystem()
     char date[64];
     COsString::SStrPrintf(date, sizeof date, "%04d/%02d/%02d %02d:%02d", now.year, now.month, now.day, now.hour, now.minute);
     return "[System Information]\r\n"
-           "OS:           Build: " + info(OS_CFGINFO_OS_BUILDSTRING) + "\r\n" +
-           "              Platform:  " + info(OS_CFGINFO_OS_NAMESTRING) + " (" + info(OS_CFGINFO_OS_NAMERAWSTRING) + ")\r\n" +
-           "              Version:  " + info(OS_CFGINFO_OS_VERSIONSTRING) + "\r\n" +
-           "              Username:  " + info(OS_CFGINFO_OS_USERNAME) + "\r\n" +
-           "              Date:  " + date + "\r\n\r\n";
+           "OS:           Build: " +
+           info(OS_CFGINFO_OS_BUILDSTRING) + "\r\n" + "              Platform:  " + info(OS_CFGINFO_OS_NAMESTRING) + " (" +
+           info(OS_CFGINFO_OS_NAMERAWSTRING) + ")\r\n" + "              Version:  " + info(OS_CFGINFO_OS_VERSIONSTRING) +
+           "\r\n" + "              Username:  " + info(OS_CFGINFO_OS_USERNAME) + "\r\n" + "              Date:  " + date +
+           "\r\n\r\n";
 }
 
 std::string ServiceGeneral(CDevImpl* device, CDatabase* database)
@@ -110,7 +110,8 @@ EDEVSTS CDevImpl::ResetScanner()
     char name[512] = "";
     COsFile::GetSafeFileName(name, sizeof name, number ? number : "");
     char path[512] = "";
-    COsString::SStrPrintf(path, sizeof path, "%s%s.log", g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTMODELDIRECTORY), name);
+    COsString::SStrPrintf(path, sizeof path, "%s%s.log",
+                          g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTMODELDIRECTORY), name);
     COsFile file;
     if (file.Open(path, OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         OsLogError("Fail to open file %s", path);

@@ -8,10 +8,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
-#include "dev/processing/dev_cdevziriv.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/dev_cdevdevice.h"
+#include "dev/processing/dev_cdevziriv.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"

@@ -5,8 +5,8 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
 
@@ -71,7 +71,8 @@ bool CDevImpl::DecideFlatbedState()
         // Paper in the feeder goes first.
         constexpr int kPaper = 2;
         const bool preview = database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue;
-        return decide(ScanIsFeederLoaded(preview) != kPaper && !database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL));
+        return decide(ScanIsFeederLoaded(preview) != kPaper &&
+                      !database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL));
     }
     default: OsLogError("Unknown papersource..."); return false;
     }
@@ -141,17 +142,15 @@ EDEVSTS CDevImpl::SendAttributes(EDBID_FIRMWARE slot, CDevZiriv* ziriv, bool set
 const char* CDevImpl::ScannerEntry()
 {
     const bool flatbed = m_pod->database->NeedScanFromFlatbed(false);
-    return m_pod->devdevice ? m_pod->devdevice->ScannerEntry(
-                                  flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF,
-                                  m_pod->database->GetDbMakeXml()->task)
+    return m_pod->devdevice ? m_pod->devdevice->ScannerEntry(flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF,
+                                                             m_pod->database->GetDbMakeXml()->task)
                             : nullptr;
 }
 
 const char* CDevImpl::ZuvOrare()
 {
     const bool flatbed = m_pod->database->NeedScanFromFlatbed(false);
-    CDevZiriv* const ziriv =
-        UseZiriv(DEV_ZIRIV_ACTIVE, flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF);
+    CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF);
     return ziriv ? ziriv->ZuvOrare(m_pod->database->GetDbMakeXml()->task, nullptr, false, true) : nullptr;
 }
 

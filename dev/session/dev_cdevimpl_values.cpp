@@ -6,9 +6,9 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
-#include "dev/module/dev_cdevdevice.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_configtext.h"
+#include "dev/module/dev_cdevdevice.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"
 
@@ -80,7 +80,8 @@ EOSSTS ValueSet(const Value& value, bool record)
 // Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
 const char* ValueDeviceType(CDatabase* database)
 {
-    return database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL) ? database->GetCurrentDeviceType() : nullptr;
+    return database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL) ? database->GetCurrentDeviceType()
+                                                                                    : nullptr;
 }
 
 // ---- The kinds of values ----
@@ -249,8 +250,11 @@ EOSSTS LoadDropoutColors(const Value& value)
 
 // ---- What the database calls ----
 
-#define DEV_VALUE_CALLBACK(name, work) \
-    EOSSTS CDevImpl::CallBack##name(DbCallbackBlock* block) { return work(Value(block)); }
+#define DEV_VALUE_CALLBACK(name, work)                      \
+    EOSSTS CDevImpl::CallBack##name(DbCallbackBlock* block) \
+    {                                                       \
+        return work(Value(block));                          \
+    }
 #define DEV_VALUE_CALLBACKS(name, get, set) DEV_VALUE_CALLBACK(Get##name, get) DEV_VALUE_CALLBACK(Set##name, set)
 
 DEV_VALUE_CALLBACKS(MagnificationFrontX, GetMagnification, SetMagnification)

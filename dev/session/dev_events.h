@@ -19,7 +19,7 @@ struct DevEventSlot {
 // Driver events. The slots are packed at the front, oldest first, under one lock for all device objects.
 struct DevEvents {
     DevEventSlot slots[kDevEventSlots] = {};
-    char name[512] = {};                           // of the event object that the front end waits for
+    char name[512] = {};  // of the event object that the front end waits for
     COsSync* event = nullptr;
     std::atomic<bool> skipsending{false};
     std::atomic<bool> allowimageavailable{false};

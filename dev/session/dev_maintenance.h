@@ -9,8 +9,8 @@ class COsThread;
 
 struct DevCalibration {
     std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};
-    std::atomic<bool> ended{false};                // calibrateend has been sent
-    std::atomic<long long> lampready{0};           // seconds since 1970
+    std::atomic<bool> ended{false};       // calibrateend has been sent
+    std::atomic<long long> lampready{0};  // seconds since 1970
     COsThread* thread = nullptr;
 };
 
@@ -21,7 +21,7 @@ constexpr int DevCycleOf(EDBID part)
 }
 
 struct DevDiagnostic {
-    int nesting = 0;                   // begins without an end
-    unsigned papersources = 0;         // bits of those at which an elevator can stop
+    int nesting = 0;            // begins without an end
+    unsigned papersources = 0;  // bits of those at which an elevator can stop
     COsThread* thread = nullptr;
 };

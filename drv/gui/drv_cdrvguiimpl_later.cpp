@@ -5,7 +5,10 @@
 
 CDrvGuiImpl::CDrvGuiImpl(CDriver*) {}
 CDrvGuiImpl::~CDrvGuiImpl() = default;
-int CDrvGuiImpl::Action(EDRVGUIACTION, CDrvGuiBase*) { return 0; }
+int CDrvGuiImpl::Action(EDRVGUIACTION, CDrvGuiBase*)
+{
+    return 0;
+}
 void CDrvGuiImpl::InterfaceLock(const char*) {}
 void CDrvGuiImpl::InterfaceUnlock(const char*) {}
 

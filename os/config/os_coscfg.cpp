@@ -10,12 +10,12 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
-#define OS_CFG_NEEDS_IMPL(...)             \
-    do {                                   \
-        if (!m_poscfgimpl) {               \
+#define OS_CFG_NEEDS_IMPL(...)            \
+    do {                                  \
+        if (!m_poscfgimpl) {              \
             OsLogSerious("null impl..."); \
-            return __VA_ARGS__;            \
-        }                                  \
+            return __VA_ARGS__;           \
+        }                                 \
     } while (0)
 
 OsCfgValues* OsCfgCurrentValues()

@@ -281,8 +281,7 @@ public:
     static const char* SysConstGetValue(const char* key, const char* defaultvalue = nullptr, bool* found = nullptr);
     static int TlsSecurityLevel();
     const char* TembraGetReportFunctions();
-    static EOSSTS GenerateProtectedConstiniModeldir(const char* name, bool force, bool deletemode,
-                                                    const char* replacement);
+    static EOSSTS GenerateProtectedConstiniModeldir(const char* name, bool force, bool deletemode, const char* replacement);
     static EOSSTS GenerateProtectedConstiniModeldirHelper(const char* owner, const char* folder, bool force,
                                                           bool deletemode);
     static EOSSTS GenerateProtectedConstiniBrand(bool force, bool deletemode, const char* replacement);

@@ -220,7 +220,8 @@ void COsCfg::ServicesArgumentsSetAndLock(bool set)
     const char* const modeldirectory = GetDrvletModeldir();
     if (modeldirectory[0] && s_szOsServicesArguments[0] && !strstr(s_szOsServicesArguments, "<logmodel>")) {
         const std::string element = "</logpath>\n\t<logmodel>" + std::string(modeldirectory) + "</logmodel>";
-        COsString::SStrReplace(s_szOsServicesArguments, sizeof(s_szOsServicesArguments), "</logpath>", element.c_str(), false);
+        COsString::SStrReplace(s_szOsServicesArguments, sizeof(s_szOsServicesArguments), "</logpath>", element.c_str(),
+                               false);
     }
     OsLogDebug("ZOR_OSSERVICESARGUMENTS set...<%s>", s_szOsServicesArguments);
     OsLogDebug("ZOR_OSSERVICESOVERRIDE set...<%s>", s_osservicesdrvletinfo.szOverrideDocument);
@@ -230,8 +231,8 @@ void COsCfg::ServicesArgumentsSetAndLock(bool set)
 
     char encoded[2 * sizeof(s_szOsServicesArguments)];
     int count = 0;
-    if (COsMem::ConvertToBase64(encoded, sizeof(encoded), &count, s_szOsServicesArguments, static_cast<int>(length), false) !=
-        OS_STS_SUCCESS)
+    if (COsMem::ConvertToBase64(encoded, sizeof(encoded), &count, s_szOsServicesArguments, static_cast<int>(length),
+                                false) != OS_STS_SUCCESS)
         return;
     SetEnv(ArgumentsKeyed("B64").c_str(), encoded);
     SetEnv(ARGUMENTS_VARIABLE "B64", encoded);

@@ -191,12 +191,14 @@ const char* COsCfg::GetBrandValue(const char* key)
 
 const char* COsCfg::GetBrandValue(EOSCFGBRANDTAG tag)
 {
+    // clang-format off
     constexpr const char* kKeys[] = {
         "",           "brandxml",        "master",        "companyname",     "companynameshort",
         "companyprefix", "productname",  "urlcompany",    "urlsupport",      "urlsupportmodel",
         "macmfgidentity", "defaultlanguage", "supportedlanguages", "copyright", "qrxtitle",
         "compname",   "cdtchk",          "slg",           "readablefoldername", "writeablefoldername",
     };
+    // clang-format on
     return tag > 0 && static_cast<size_t>(tag) < std::size(kKeys) ? GetBrandValue(kKeys[tag]) : "";
 }
 
@@ -257,8 +259,7 @@ const char* COsCfg::GetBrandXml(uint32_t width, bool report)
 
 char* COsCfg::BuildDrvletIdentity(const char* identity, const char* modeldirectory, const char* configkey,
                                   const char* simmodel, int64_t pidapp, int64_t piddriverext, const char* addr,
-                                  const char* port, const char* portread, const char* portwrite, bool appsave,
-                                  bool devsave)
+                                  const char* port, const char* portread, const char* portwrite, bool appsave, bool devsave)
 {
     std::string_view known = OsCfgTrim(identity ? identity : "");
     if (known.empty())

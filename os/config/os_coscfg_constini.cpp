@@ -84,8 +84,7 @@ std::vector<std::string> IniRoots(const char* replacement)
 // One run over a folder of older files. The names of the folders on the way become the prefix of the sections.
 class IniGenerator {
 public:
-    IniGenerator(const char* owner, const std::string& target, bool force)
-        : m_owner(owner), m_target(target), m_force(force)
+    IniGenerator(const char* owner, const std::string& target, bool force) : m_owner(owner), m_target(target), m_force(force)
     {
     }
 
@@ -160,8 +159,8 @@ private:
             const std::string key = IniTrim(std::string_view(entry).substr(0, equals), 63);
             const std::string value = IniTrim(std::string_view(entry).substr(equals + 1), 511);
             if (g_poscfg && !key.empty())
-                g_poscfg->ProfileSet(m_target.c_str(), (prefix + section).c_str(), key.c_str(),
-                                     Settle(key, value).c_str(), false);
+                g_poscfg->ProfileSet(m_target.c_str(), (prefix + section).c_str(), key.c_str(), Settle(key, value).c_str(),
+                                     false);
         }
         IniFlushAll();
     }

@@ -90,7 +90,7 @@ void FolderCreate(const char* folder)
 struct FolderModule {
     std::string model;
     std::string brand;
-    std::string program;      // only outside a model's library folder
+    std::string program;  // only outside a model's library folder
     bool brandfrompath = false;
 };
 
@@ -129,9 +129,7 @@ int FolderChooseName(const OsCfgValues& values, const std::string& modulefolder,
 {
     switch (values.m_eoscfgentity) {
     case OS_CFGENTITY_APPLICATION:
-    case OS_CFGENTITY_DLL:
-        name = values.m_szFudge;
-        return OS_STS_SUCCESS;
+    case OS_CFGENTITY_DLL: name = values.m_szFudge; return OS_STS_SUCCESS;
     case OS_CFGENTITY_DRIVER:
         name = OsCfgNameOf(modulefolder);
         return name.empty() ? FolderFail("OsFilePathSplit failed", modulefolder) : OS_STS_SUCCESS;
@@ -153,8 +151,7 @@ int FolderChooseName(const OsCfgValues& values, const std::string& modulefolder,
         name = OsCfgNameOf(folder);
         return OS_STS_SUCCESS;
     }
-    default:
-        return FolderFailEntity(values.m_eoscfgentity);
+    default: return FolderFailEntity(values.m_eoscfgentity);
     }
 }
 
@@ -168,7 +165,8 @@ std::string FolderUtilityName(const std::string& name)
 {
     constexpr size_t kLongestAddition = 19;
     const size_t underscore = name.find('_');
-    return underscore != std::string::npos && name.size() - underscore <= kLongestAddition ? name.substr(0, underscore) : name;
+    return underscore != std::string::npos && name.size() - underscore <= kLongestAddition ? name.substr(0, underscore)
+                                                                                           : name;
 }
 
 std::string FolderLogFile()
@@ -266,7 +264,7 @@ void FolderSetConstants(OsCfgValues& values)
 {
     const bool owners = !s_osservicesdrvletinfo.blOverride && !FolderIsSuiteLibrary(s_szUniqueName) &&
                         FolderIsUtility(values.m_eoscfgentity);
-    const auto set = [](char (&file)[512], const char* folder) { COsCfg::SetConstIniPath(file, sizeof file, folder); };
+    const auto set = [](char(&file)[512], const char* folder) { COsCfg::SetConstIniPath(file, sizeof file, folder); };
     set(values.m_szConfigFilenameConstIni, owners ? values.m_szCommonDirectory : values.m_szUserDirectory);
     set(values.m_szSharedConfigFilenameConstIni, owners ? values.m_szSharedCommonDirectory : values.m_szSharedUserDirectory);
     set(values.m_szLegacyConfigFilenameConstIni, owners ? values.m_szLegacyCommonDirectory : values.m_szLegacyUserDirectory);
@@ -293,8 +291,8 @@ void FolderCreateAll(OsCfgValues& values)
 }  // namespace
 
 int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout,
-                               size_t brandsize, char* brandrootout, size_t brandrootsize, char* extraout,
-                               size_t extrasize, char* programout, size_t programsize)
+                               size_t brandsize, char* brandrootout, size_t brandrootsize, char* extraout, size_t extrasize,
+                               char* programout, size_t programsize)
 {
     OsCfgValues& values = *m_pvalues;
     const OsServicesDrvletInfo& handed = s_osservicesdrvletinfo;
@@ -304,8 +302,12 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
         FolderSet(values.m_szMainProgram, FolderOfKind(OS_PATH_READABLE_FILE_MAINPROGRAM));
         Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MAINPROGRAM, values.m_szMainProgram, false);
     }
-    for (const auto& [out, size] : {std::pair(rootout, rootsize), {modelout, modelsize}, {brandout, brandsize},
-                                    {brandrootout, brandrootsize}, {extraout, extrasize}, {programout, programsize}})
+    for (const auto& [out, size] : {std::pair(rootout, rootsize),
+                                    {modelout, modelsize},
+                                    {brandout, brandsize},
+                                    {brandrootout, brandrootsize},
+                                    {extraout, extrasize},
+                                    {programout, programsize}})
         if (out)
             memset(out, 0, size);
 
@@ -471,7 +473,8 @@ bool COsCfg::FixLocalLogPath(char* path, size_t size, const char* modeldirectory
         return false;
     }
     strcpy(path, changed.c_str());
-    OsLogDebug(forceroaming ? "LocalLogPath exit:  force roaming: <%s>" : "LocalLogPath exit:  changed to roaming: <%s>", path);
+    OsLogDebug(forceroaming ? "LocalLogPath exit:  force roaming: <%s>" : "LocalLogPath exit:  changed to roaming: <%s>",
+               path);
     FolderCreate(roaming.c_str());
     return true;
 }

@@ -78,9 +78,8 @@ OsIniFile::Line OsIniFile::SectionEnd(Line section)
 OsIniFile::Line OsIniFile::Key(Line first, Line last, const std::string& key)
 {
     const std::string wanted = key + "=";
-    return std::find_if(first, last, [&](const std::string& line) {
-        return strncasecmp(line.c_str(), wanted.c_str(), wanted.size()) == 0;
-    });
+    return std::find_if(
+        first, last, [&](const std::string& line) { return strncasecmp(line.c_str(), wanted.c_str(), wanted.size()) == 0; });
 }
 
 OsIniCache::OsIniCache() : m_owner(FindOwner()), m_lock(s_mutexProfile) {}

@@ -27,8 +27,8 @@ struct OsIniFile {
     OsIniStamp stamp;                // of the file when its text was loaded or written
     bool blChanged = false;
 
-    Line Section(const std::string& section);  // its own line, or the end
-    Line SectionEnd(Line section);             // the next section's line, or the end
+    Line Section(const std::string& section);                        // its own line, or the end
+    Line SectionEnd(Line section);                                   // the next section's line, or the end
     static Line Key(Line first, Line last, const std::string& key);  // its line, or last
 };
 

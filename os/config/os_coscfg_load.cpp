@@ -33,9 +33,9 @@ constexpr LoadDefault s_loaddefaults[] = {
 
 // What stands in the brand section when no brand data name the maker.
 constexpr LoadDefault s_loadbrand[] = {
-    {OS_CFGTAG_COMPANYNAME, "Pilvo Ostrim LLC"},   {OS_CFGTAG_COMPANYNAMESHORT, "Pilvo"},
-    {OS_CFGTAG_COPYRIGHT, "Pilvo Ostrim LLC"},     {OS_CFGTAG_PRODUCTFAMILY, "Pilvo Document Scanners"},
-    {OS_CFGTAG_PRODUCTNAME, "Pilvo Scanner"},      {OS_CFGTAG_SERVICENAME, "velmond"},
+    {OS_CFGTAG_COMPANYNAME, "Pilvo Ostrim LLC"}, {OS_CFGTAG_COMPANYNAMESHORT, "Pilvo"},
+    {OS_CFGTAG_COPYRIGHT, "Pilvo Ostrim LLC"},   {OS_CFGTAG_PRODUCTFAMILY, "Pilvo Document Scanners"},
+    {OS_CFGTAG_PRODUCTNAME, "Pilvo Scanner"},    {OS_CFGTAG_SERVICENAME, "velmond"},
 };
 
 // Folder settings always show this process's folders, whatever a file says.
@@ -99,9 +99,9 @@ void LoadFindSectionPrefix()
 
 // Which part of a file is read, so that the constants file and the debug file never set the same value.
 struct LoadFilter {
-    bool blPrefix;         // sections carry the program's prefix
-    bool blWithoutDebug;   // constants, while the debug file is in use
-    bool blOnlyDebug;      // the debug file
+    bool blPrefix;        // sections carry the program's prefix
+    bool blWithoutDebug;  // constants, while the debug file is in use
+    bool blOnlyDebug;     // the debug file
 
     bool TakesSection(std::string_view name) const
     {

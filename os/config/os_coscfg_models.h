@@ -8,16 +8,16 @@ struct OsCfgOlderProfiles {
 
 // The first row of a model directory counts.
 inline constexpr OsCfgOlderProfiles kOsCfgOlderProfiles[] = {
-    {"zor_brellis", "Brellis"}, {"zor_brellis", "Brellis Plus"}, {"zor_corvane", "Corvane"}, {"zor_dormik", "Dormik"},
-    {"zor_dormik", "Dormik Wide"}, {"zor_elvaro", "Elvaro"}, {"zor_fostrel", "Fostrel"}, {"zor_garnix", "Garnix"},
-    {"zor_halvet", "Halvet"}, {"zor_ilmera", "Ilmera"}, {"zor_jorvas", "Jorvas"}, {"zor_kestrim", "Kestrim"},
+    {"zor_brellis", "Brellis"},    {"zor_brellis", "Brellis Plus"}, {"zor_corvane", "Corvane"}, {"zor_dormik", "Dormik"},
+    {"zor_dormik", "Dormik Wide"}, {"zor_elvaro", "Elvaro"},        {"zor_fostrel", "Fostrel"}, {"zor_garnix", "Garnix"},
+    {"zor_halvet", "Halvet"},      {"zor_ilmera", "Ilmera"},        {"zor_jorvas", "Jorvas"},   {"zor_kestrim", "Kestrim"},
     {"zor_lumbrek", ""},
 };
 
 // Models (and the bare prefix) whose constants files are never generated.
 inline constexpr const char* kOsCfgWithoutConstants[] = {
-    "zor",          "zor_abrisk",   "zor_brellis",  "zor_cindor",  "zor_corvane",  "zor_dormik",  "zor_drovel",
-    "zor_elvaro",   "zor_ermat",    "zor_fostrel",  "zor_galdin",  "zor_garnix",   "zor_halvet",  "zor_hirvan",
-    "zor_ilmera",   "zor_jorvas",   "zor_kestrim",  "zor_kolvar",  "zor_lumbrek",  "zor_mirdal",  "zor_nostrel",
-    "zor_ombrik",   "zor_pardon",   "zor_ralvik",   "zor_selmor",  "zor_tarvok",   "zor_umbrel",  "zor_vardim",
+    "zor",        "zor_abrisk", "zor_brellis", "zor_cindor", "zor_corvane", "zor_dormik", "zor_drovel",
+    "zor_elvaro", "zor_ermat",  "zor_fostrel", "zor_galdin", "zor_garnix",  "zor_halvet", "zor_hirvan",
+    "zor_ilmera", "zor_jorvas", "zor_kestrim", "zor_kolvar", "zor_lumbrek", "zor_mirdal", "zor_nostrel",
+    "zor_ombrik", "zor_pardon", "zor_ralvik",  "zor_selmor", "zor_tarvok",  "zor_umbrel", "zor_vardim",
 };

@@ -224,8 +224,7 @@ bool PathExists(const char* path)
 
 bool PathEndsWith(const char* path, std::initializer_list<const char*> endings)
 {
-    return std::any_of(endings.begin(), endings.end(),
-                       [path](const char* ending) { return OsCfgEndsWith(path, ending); });
+    return std::any_of(endings.begin(), endings.end(), [path](const char* ending) { return OsCfgEndsWith(path, ending); });
 }
 
 template <EOSPATH Kind>
@@ -413,8 +412,7 @@ void PathAddButtons(PathText& path, const char* model)
         {OS_CFGTAG_APPLICATIONBRISKO, ".brisko.buttons"},   {OS_CFGTAG_APPLICATIONVELMOND, ".buttons"},
         {OS_CFGTAG_APPLICATIONVECFGMGR, ".buttons"},        {OS_CFGTAG_APPLICATIONBEXLEY, ".buttons"},
     };
-    if (!g_poscfg || !PathSettingIsOn(OS_CFGTAG_FORCEUSEVECFGMGRBUTTONS) ||
-        COsCfg::UseLegacyButtons(model))
+    if (!g_poscfg || !PathSettingIsOn(OS_CFGTAG_FORCEUSEVECFGMGRBUTTONS) || COsCfg::UseLegacyButtons(model))
         return path.Append(".buttons");
     for (const auto& application : kApplications)
         if (PathSettingIsOn(application.tag))
@@ -563,8 +561,7 @@ EOSSTS COsCfg::GetPath(char* path, size_t size, EOSPATH kind, const char* find1,
     }
     path[0] = 0;
     if (kind >= OS_PATH_SPECIALFOLDER_CURRENTUSER_APPDATA && kind < OS_PATH_LAST) {
-        GetSpecialFolder(path, size,
-                         static_cast<EOSSPECIALFOLDER>(kind - OS_PATH_SPECIALFOLDER_CURRENTUSER_APPDATA + 1));
+        GetSpecialFolder(path, size, static_cast<EOSSPECIALFOLDER>(kind - OS_PATH_SPECIALFOLDER_CURRENTUSER_APPDATA + 1));
         return OS_STS_SUCCESS;
     }
     if (kind <= OS_PATH_UNDEFINED || kind >= OS_PATH_LAST) {

@@ -159,10 +159,12 @@ bool COsCfg::IsVelmond()
     return s_blVelmond;
 }
 
+// clang-format off
 const char* COsCfg::GetDrvletApp() { return s_osservicesdrvletinfo.szDrvletApp; }
 const char* COsCfg::GetDrvletCallersuniquename() { return s_osservicesdrvletinfo.szCallersUniqueName; }
 const char* COsCfg::GetDrvletIdentity() { return s_osservicesdrvletinfo.szDrvletIdentity; }
 const char* COsCfg::GetDrvletModeldir() { return s_osservicesdrvletinfo.szModelDirectory; }
+// clang-format on
 
 // "prefix-drvlet-app" is a "drvlet-app". Fixed once the hand-over has been read.
 const char* COsCfg::GetDrvletType()
@@ -172,10 +174,17 @@ const char* COsCfg::GetDrvletType()
     return type ? type + 1 : "";
 }
 
-bool COsCfg::IsTopmostApplication() { return s_blTopMostApplication; }
-bool COsCfg::DisableCreateDirectory() { return s_blDisableCreateDirectory; }
+bool COsCfg::IsTopmostApplication()
+{
+    return s_blTopMostApplication;
+}
+bool COsCfg::DisableCreateDirectory()
+{
+    return s_blDisableCreateDirectory;
+}
 
 // What other platforms answer differently.
+// clang-format off
 bool COsCfg::IsWia() { return false; }
 bool COsCfg::IsWiaDisabled() { return true; }
 bool COsCfg::IsXp() { return false; }
@@ -183,13 +192,26 @@ bool COsCfg::IsUsersFolderRemote() { return false; }
 bool COsCfg::IsDebugging() { return false; }
 bool COsCfg::IsDebuggingLive() { return false; }
 bool COsCfg::PcIsServerSystem() { return false; }
+// clang-format on
 void COsCfg::DebugDelay() {}
-EOSSTS COsCfg::WriteRegistry() { return OS_STS_SUCCESS; }
+EOSSTS COsCfg::WriteRegistry()
+{
+    return OS_STS_SUCCESS;
+}
 void COsCfg::CreateSecurityAttributes(const char*) {}
 void COsCfg::DestroySecurityAttributes() {}
-void* COsCfg::GetSecurityAttributesFile() { return nullptr; }
-void* COsCfg::GetSecurityAttributesEvent() { return nullptr; }
-void* COsCfg::GetSecurityAttributesMutex() { return nullptr; }
+void* COsCfg::GetSecurityAttributesFile()
+{
+    return nullptr;
+}
+void* COsCfg::GetSecurityAttributesEvent()
+{
+    return nullptr;
+}
+void* COsCfg::GetSecurityAttributesMutex()
+{
+    return nullptr;
+}
 
 EOSSTS COsCfgImpl::SetFolders()
 {

@@ -78,7 +78,7 @@ EOSSTS COsCfgImpl::ProfileShuntDebug(char* path, size_t pathsize, char* section,
 
     auto debugfolder = [&] {
         return ProfilePath(OsCfgStartsWith(section, "wia.") ? OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY
-                                                              : OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING) +
+                                                            : OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING) +
                "/common/debug";
     };
     std::string folder, name;
@@ -262,15 +262,16 @@ EOSSTS COsCfgImpl::ProfileConvertFilename(char* out, size_t size, const char* pa
         return OS_STS_FAIL;
     }
     if (!ProfileIsProtected() || OsCfgEndsWith(path, "_const.ini") || OsCfgEndsWith(path, "_debug.ini") ||
-        strcasestr(path, "\\log.") || strcasestr(path, "/log.") || !strstr(path, COsCfg::GetBrandCompanyNameShortForPath())) {
+        strcasestr(path, "\\log.") || strcasestr(path, "/log.") ||
+        !strstr(path, COsCfg::GetBrandCompanyNameShortForPath())) {
         COsString::SStrCpy(out, size, path);
         return OS_STS_SUCCESS;
     }
 
     char rest[512];
     COsFile::PathSet(rest, sizeof(rest), path);
-    for (EOSPATH kind : {OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY, OS_PATH_WRITEABLE_FOLDER_BRAND_USER,
-                         OS_PATH_WRITEABLE_FOLDER_BRAND_SHARED})
+    for (EOSPATH kind :
+         {OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY, OS_PATH_WRITEABLE_FOLDER_BRAND_USER, OS_PATH_WRITEABLE_FOLDER_BRAND_SHARED})
         if (const std::string folder = ProfilePath(kind); !folder.empty())
             COsString::SStrReplace(rest, sizeof(rest), folder.c_str(), "", true);
     char* state = nullptr;
@@ -281,8 +282,8 @@ EOSSTS COsCfgImpl::ProfileConvertFilename(char* out, size_t size, const char* pa
     }
 
     const bool debugfile = debug && ProfileUsesDebugFile();
-    const std::string base = ProfilePath(debugfile ? OS_PATH_WRITEABLE_FILE_UNPROTECTED_DEBUGINI
-                                                   : OS_PATH_READABLE_FILE_COMMON_CONSTINI);
+    const std::string base =
+        ProfilePath(debugfile ? OS_PATH_WRITEABLE_FILE_UNPROTECTED_DEBUGINI : OS_PATH_READABLE_FILE_COMMON_CONSTINI);
     COsString::SStrPrintf(out, size, debugfile ? "%s/%s_debug.ini" : "%s/const/%s_const.ini",
                           std::string(OsCfgFolderOf(base)).c_str(), model);
     return OS_STS_SUCCESS;

@@ -47,12 +47,10 @@ constexpr struct {
     std::string_view name;
     int distribution;
 } kReleaseNames[] = {
-    {"debian", RELEASE_DEBIAN},       {"fedora", RELEASE_FEDORA},
-    {"gentoo", RELEASE_GENTOO},       {"kylin", RELEASE_KYLIN},
-    {"mandrake", RELEASE_MANDRAKE},   {"neokylin", RELEASE_NEOKYLIN},
-    {"redhat", RELEASE_REDHAT},       {"slackware", RELEASE_SLACKWARE},
-    {"ubuntu", RELEASE_UBUNTU},       {"uos", RELEASE_UOS},
-    {"yellowdog", RELEASE_YELLOWDOG},
+    {"debian", RELEASE_DEBIAN}, {"fedora", RELEASE_FEDORA},       {"gentoo", RELEASE_GENTOO},
+    {"kylin", RELEASE_KYLIN},   {"mandrake", RELEASE_MANDRAKE},   {"neokylin", RELEASE_NEOKYLIN},
+    {"redhat", RELEASE_REDHAT}, {"slackware", RELEASE_SLACKWARE}, {"ubuntu", RELEASE_UBUNTU},
+    {"uos", RELEASE_UOS},       {"yellowdog", RELEASE_YELLOWDOG},
 };
 
 int ReleaseDistributionOf(const std::string& name)
@@ -123,8 +121,8 @@ void ReleaseLoadOld(OsCfgRelease& info)
 
 }  // namespace
 
-bool OsCfgParseRelease(std::string_view text, std::string_view nameKey, std::string_view versionKey, char* name,
-                       size_t size, int& distribution)
+bool OsCfgParseRelease(std::string_view text, std::string_view nameKey, std::string_view versionKey, char* name, size_t size,
+                       int& distribution)
 {
     std::string found = OsCfgLower(OsCfgTrim(OsCfgLineValue(text, nameKey)));
     std::erase_if(found, [](char c) { return c == '"' || c == '\''; });
@@ -149,7 +147,8 @@ void OsCfgFindRelease(OsCfgRelease& info)
         char text[sizeof(OsCfgRelease::szText)];
         if (OsCfgReadText(file.path, text, sizeof text) <= 0)
             continue;
-        std::replace_if(text, text + strlen(text), [](char c) { return c == '\r' || c == '\n'; }, '\t');
+        std::replace_if(
+            text, text + strlen(text), [](char c) { return c == '\r' || c == '\n'; }, '\t');
         strcpy(info.szText, text);
         if (OsCfgParseRelease(text, file.nameKey, file.versionKey, info.szName, sizeof info.szName, info.iDistribution))
             return;

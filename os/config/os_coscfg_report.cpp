@@ -33,7 +33,10 @@ constexpr struct {
     EOSCFGINFO eoscfginfo;
     ReportKind kind;
 } s_reportinfo[] = {
-#define REPORT_INFO(name, kind) {"OS_CFGINFO_" #name, OS_CFGINFO_##name, kind}
+#define REPORT_INFO(name, kind)                      \
+    {                                                \
+        "OS_CFGINFO_" #name, OS_CFGINFO_##name, kind \
+    }
     REPORT_INFO(OS_BUILDSTRING, kText),
     REPORT_INFO(OS_NAMESTRING, kText),
     REPORT_INFO(OS_NAMERAWSTRING, kText),
@@ -195,15 +198,19 @@ void ReportCallerSettings(COsFile& file, const COsCfgImpl& cfg)
     for (uint32_t section = 1; section < values.m_u32Sections; ++section) {
         file.Printf("\r\n[%s%s]\r\n", s_szSectionPrefix, name(values.m_poscfglookupSection, section).c_str());
         for (uint32_t tag = 1; tag < values.m_u32Tags; ++tag)
-            ReportItem(file, name(values.m_poscfglookupTag, tag).c_str(), cfg.Get(OS_CFG_LOCAL + section, OS_CFG_LOCAL + tag));
+            ReportItem(file, name(values.m_poscfglookupTag, tag).c_str(),
+                       cfg.Get(OS_CFG_LOCAL + section, OS_CFG_LOCAL + tag));
     }
 }
 
 void ReportFolders(COsFile& file, const OsCfgValues& values)
 {
-#define REPORT_MEMBER(member) {#member, values.member}
+#define REPORT_MEMBER(member)  \
+    {                          \
+#member, values.member \
+    }
     const struct {
-        const char* szName;   // null ends a group
+        const char* szName;  // null ends a group
         const char* szValue;
     } members[] = {
         REPORT_MEMBER(m_szSystemDirectory),

@@ -128,8 +128,8 @@ bool ServicesMakeArguments(ServicesIdentity& identity)
         identity.strLogFile = root;
     }
 
-    const char* const folder = s_osservicesdrvletinfo.szModelDirectoryReal[0] ? s_osservicesdrvletinfo.szModelDirectoryReal
-                                                                              : program;
+    const char* const folder =
+        s_osservicesdrvletinfo.szModelDirectoryReal[0] ? s_osservicesdrvletinfo.szModelDirectoryReal : program;
     char path[512];
     COsFile::PathSet(path, sizeof(path), identity.strLogFile.c_str());
     for (const char* part : {folder, "vizi", "log"})
@@ -181,17 +181,14 @@ bool ServicesInherit(ServicesIdentity& identity)
     switch (identity.eoscfgentity) {
     case OS_CFGENTITY_APPLICATION:
     case OS_CFGENTITY_DRIVER:
-    case OS_CFGENTITY_DLL:
-        memset(s_szOsServicesArguments, 0, sizeof(s_szOsServicesArguments));
-        return true;
+    case OS_CFGENTITY_DLL: memset(s_szOsServicesArguments, 0, sizeof(s_szOsServicesArguments)); return true;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY:
         if (!s_szOsServicesArguments[0] && !ServicesMakeArguments(identity))
             return false;
         ServicesFindLogFile(identity);
         return true;
-    case OS_CFGENTITY_UNDEFINED:
-        break;
+    case OS_CFGENTITY_UNDEFINED: break;
     }
     COsLog::Assert(0);
     return true;

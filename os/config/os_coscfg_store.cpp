@@ -227,9 +227,8 @@ bool COsCfg::GetLocalLogFlag(const char* name, int index, char* entry, size_t si
         return true;
     }
     if (name && name[0])
-        return std::any_of(models.begin(), models.end(), [&](const OsCfgLocalLog& model) {
-            return strcasecmp(model.szName, name) == 0 && model.blLocal;
-        });
+        return std::any_of(models.begin(), models.end(),
+                           [&](const OsCfgLocalLog& model) { return strcasecmp(model.szName, name) == 0 && model.blLocal; });
     return std::all_of(models.begin(), models.end(), [](const OsCfgLocalLog& model) { return model.blLocal; });
 }
 

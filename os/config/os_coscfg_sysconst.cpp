@@ -103,8 +103,7 @@ bool ConstExists(const std::string& path)
 std::string OsCfgReadDeviceConfig(const std::string& library)
 {
     COsResource resource;
-    if (!ConstExists(library) || resource.Open(library.c_str(), "DEVICECONFIG") != OS_STS_SUCCESS ||
-        !resource.GetPointer())
+    if (!ConstExists(library) || resource.Open(library.c_str(), "DEVICECONFIG") != OS_STS_SUCCESS || !resource.GetPointer())
         return {};
     return {static_cast<const char*>(resource.GetPointer()), resource.GetSize()};
 }
@@ -255,8 +254,8 @@ const char* COsCfgImpl::TembraGetReportFunctions()
         return values.m_szTembraFunctions = reply.release();
     }
 
-    values.m_pfnTembraEntry = reinterpret_cast<const char* (*)(const char*)>(
-        values.m_posfileTembra->SharedLibraryGetProc("TembraEntry"));
+    values.m_pfnTembraEntry =
+        reinterpret_cast<const char* (*)(const char*)>(values.m_posfileTembra->SharedLibraryGetProc("TembraEntry"));
     if (!values.m_pfnTembraEntry) {
         OsLogSerious("SharedLibraryGetProc failed...");
         values.m_posfileTembra->SharedLibraryFree();

@@ -64,8 +64,7 @@ ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size
     if (errors)
         posix_spawn_file_actions_adddup2(&actions, input.Get(), STDERR_FILENO);
     pid_t child = 0;
-    const int result =
-        posix_spawnp(&child, arguments[0], &actions, nullptr, const_cast<char* const*>(arguments), environ);
+    const int result = posix_spawnp(&child, arguments[0], &actions, nullptr, const_cast<char* const*>(arguments), environ);
     posix_spawn_file_actions_destroy(&actions);
     if (result != 0)
         return -1;

@@ -33,7 +33,8 @@ constexpr int64_t kUserSearchPause = 5;  // seconds; whoever creates a file asks
 
 OsCfgOnceText<kUserNameSize> s_szSessionUsername;
 char s_szAdministratorUsername[kUserNameSize];  // stays empty on this platform
-std::atomic<int64_t> s_i64NobodyFound{-kUserSearchPause};  // when the last search failed, in seconds since the system's start
+std::atomic<int64_t> s_i64NobodyFound{
+    -kUserSearchPause};  // when the last search failed, in seconds since the system's start
 
 bool UserHasHome(std::string_view name)
 {
@@ -279,23 +280,13 @@ void COsCfg::GetSpecialFolder(char* path, size_t size, EOSSPECIALFOLDER folder)
     case OS_SPECIALFOLDER_CURRENTUSER_APPDATALOCAL:
     case OS_SPECIALFOLDER_CURRENTUSER_APPDATAROAMING:
     case OS_SPECIALFOLDER_DEFAULTUSER_APPDATA:
-    case OS_SPECIALFOLDER_PROGRAMDATA:
-        COsString::SStrCpy(path, size, "/var");
-        break;
+    case OS_SPECIALFOLDER_PROGRAMDATA: COsString::SStrCpy(path, size, "/var"); break;
     case OS_SPECIALFOLDER_CURRENTUSER_DESKTOP:
-    case OS_SPECIALFOLDER_DEFAULTUSER_DESKTOP:
-        UserGetFolder(path, size, true);
-        break;
+    case OS_SPECIALFOLDER_DEFAULTUSER_DESKTOP: UserGetFolder(path, size, true); break;
     case OS_SPECIALFOLDER_CURRENTUSER_PROFILE:
-    case OS_SPECIALFOLDER_DEFAULTUSER_PROFILE:
-        UserGetFolder(path, size, false);
-        break;
-    case OS_SPECIALFOLDER_SYSTEMDIR:
-        COsString::SStrCpy(path, size, "/opt");
-        break;
-    case OS_SPECIALFOLDER_TMPDIR:
-        COsFile::GetTempDirFromOs(path, size);
-        break;
+    case OS_SPECIALFOLDER_DEFAULTUSER_PROFILE: UserGetFolder(path, size, false); break;
+    case OS_SPECIALFOLDER_SYSTEMDIR: COsString::SStrCpy(path, size, "/opt"); break;
+    case OS_SPECIALFOLDER_TMPDIR: COsFile::GetTempDirFromOs(path, size); break;
     case OS_SPECIALFOLDER_PROGRAMFILES:
     case OS_SPECIALFOLDER_PROGRAMFILESX86:
     case OS_SPECIALFOLDER_WINDOWSDIR:
@@ -303,12 +294,8 @@ void COsCfg::GetSpecialFolder(char* path, size_t size, EOSSPECIALFOLDER folder)
     case OS_SPECIALFOLDER_STARTMENUPROGRAMS:
     case OS_SPECIALFOLDER_MYPICTURES:
     case OS_SPECIALFOLDER_MYDOCUMENTS:
-    case OS_SPECIALFOLDER_TMPDIRENV:
-        COsString::SStrCpy(path, size, "/tmp");
-        break;
-    default:
-        OsLogError("unrecognized eosspecialfolder...%d", folder);
-        break;
+    case OS_SPECIALFOLDER_TMPDIRENV: COsString::SStrCpy(path, size, "/tmp"); break;
+    default: OsLogError("unrecognized eosspecialfolder...%d", folder); break;
     }
 }
 
@@ -325,7 +312,7 @@ void COsCfg::GetSpecialFolder(wchar_t* path, size_t count, EOSSPECIALFOLDER fold
 // A process without a terminal serves whoever opened it last.
 void COsCfgImpl::SetUser(const char* folder)
 {
-    char (&username)[kUserNameSize] = m_pvalues->m_szUsername;
+    char(&username)[kUserNameSize] = m_pvalues->m_szUsername;
     if (!COsCfg::IsService(true)) {
         COsString::SStrCpy(username, sizeof username, COsCfg::GetUsername());
         return;

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
-#include <string>
 
 #include "os/config/os_coscfg.h"
 
@@ -72,8 +72,8 @@ struct OsCfgRelease {
 };
 void OsCfgFindRelease(OsCfgRelease& release);
 // Reads a text such as that of /etc/os-release. False unless both keys are there.
-bool OsCfgParseRelease(std::string_view text, std::string_view namekey, std::string_view versionkey, char* name,
-                       size_t size, int& distribution);
+bool OsCfgParseRelease(std::string_view text, std::string_view namekey, std::string_view versionkey, char* name, size_t size,
+                       int& distribution);
 
 // The resource of a library in which it describes its model's devices; empty when there is none.
 std::string OsCfgReadDeviceConfig(const std::string& library);
@@ -85,8 +85,8 @@ bool OsCfgSysConstIsYes(const char* key);
 
 // The process's environment is read and changed under this lock. Nothing is logged while it is held.
 extern std::mutex s_mutexEnvironment;
-std::string OsCfgEnvText(const char* name);     // empty when it isn't set
-void OsCfgEnvRemove(const char* prefix);        // every variable whose name begins so, in any case
+std::string OsCfgEnvText(const char* name);  // empty when it isn't set
+void OsCfgEnvRemove(const char* prefix);     // every variable whose name begins so, in any case
 
 // The variable that the services arguments came from, for log lines; the collector's data in a document.
 const char* OsCfgArgumentsVariable();
@@ -242,9 +242,9 @@ public:
     static void LoadMemoryInfo();
     void GetBrand();
     // All arguments null and zero: fills the folder set. With rootout it only answers for the writeable root.
-    int SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout,
-                       size_t brandsize, char* brandrootout, size_t brandrootsize, char* extraout, size_t extrasize,
-                       char* programout, size_t programsize);
+    int SetDirectories(char* rootout, size_t rootsize, char* modelout, size_t modelsize, char* brandout, size_t brandsize,
+                       char* brandrootout, size_t brandrootsize, char* extraout, size_t extrasize, char* programout,
+                       size_t programsize);
     void PublishDirectories();
     void SetUser(const char* folder);
     EOSSTS SetFolders();

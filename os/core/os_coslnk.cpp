@@ -84,7 +84,7 @@ private:
     bool AddChunk();
     void ReleaseEmptyChunk();
 
-    uint32_t m_itemSize = 0;       // 0: a list that stores nothing
+    uint32_t m_itemSize = 0;  // 0: a list that stores nothing
     uint32_t m_itemsPerChunk = 0;
     size_t m_slotSize = 0;
     OsLnkCompare m_compare = nullptr;
@@ -92,8 +92,8 @@ private:
     LnkSlot* m_tail = nullptr;
     LnkChunk* m_chunks = nullptr;
     uint32_t m_chunkCount = 0;
-    uint32_t m_emptyChunks = 0;    // those without an item
-    uint64_t m_firstFree = 0;      // no slot below this running index is free
+    uint32_t m_emptyChunks = 0;  // those without an item
+    uint64_t m_firstFree = 0;    // no slot below this running index is free
 
     OsSpinWord m_lock = 0;
     // Who walks the list, for a look from the debugger. The texts are the caller's literals.
@@ -267,8 +267,8 @@ void COsLnkImpl::RemoveSlot(LnkSlot* slot, LnkSlot* previous)
     --m_count;
 
     LnkChunk* const chunk = ChunkOf(slot);
-    const uint64_t index = (chunk - m_chunks) * uint64_t{m_itemsPerChunk} +
-                           (reinterpret_cast<char*>(slot) - chunk->slots) / m_slotSize;
+    const uint64_t index =
+        (chunk - m_chunks) * uint64_t{m_itemsPerChunk} + (reinterpret_cast<char*>(slot) - chunk->slots) / m_slotSize;
     m_firstFree = std::min(m_firstFree, index);
     if (--chunk->used == 0)
         ++m_emptyChunks;

@@ -58,7 +58,9 @@ template <class T>
 class OsLnkItems {
 public:
     OsLnkItems(COsLnk& list, const char* function, const char* unit, int line)
-        : m_list(list), m_first(list.GetFirstAndLock(function, unit, line, true, true)) {}
+        : m_list(list), m_first(list.GetFirstAndLock(function, unit, line, true, true))
+    {
+    }
     ~OsLnkItems() { m_list.Unlock(); }
     OsLnkItems(const OsLnkItems&) = delete;
     OsLnkItems& operator=(const OsLnkItems&) = delete;

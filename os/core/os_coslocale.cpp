@@ -2,12 +2,12 @@
 
 #include "os/core/os_coslocale.h"
 
+#include <strings.h>
 #include <array>
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <strings.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosmem.h"
@@ -20,7 +20,7 @@ namespace {
 struct LocaleRow {
     int neutral;
     const char* lexicon;
-    const char* locales;        // ';'-separated
+    const char* locales;  // ';'-separated
     const char* documentation;
     const char* iso;
     int16_t twain;
@@ -90,8 +90,7 @@ EOSLANGUAGE LocaleFindIso(const char* locale)
 
 }  // namespace
 
-COsLocale::COsLocale()
-    : m_eoslanguage(OS_LANGUAGE_NONE), m_blLanguageSet(false), m_eoslanguageDetected(OS_LANGUAGE_NONE)
+COsLocale::COsLocale() : m_eoslanguage(OS_LANGUAGE_NONE), m_blLanguageSet(false), m_eoslanguageDetected(OS_LANGUAGE_NONE)
 {
     g_poslocale = this;
     m_eoslanguage = DefaultLanguage();

@@ -7,15 +7,15 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "os/core/os_def.h"
 #include "os/built/os_coslocale.h"
+#include "os/core/os_def.h"
 
 enum EOSLANGSTATE : int32_t {
     OS_LANGSTATE_ALLOWED = 0,
-    OS_LANGSTATE_SUBLANGUAGE = 1,    // registered with its neutral language
+    OS_LANGSTATE_SUBLANGUAGE = 1,  // registered with its neutral language
     OS_LANGSTATE_REGISTERED = 2,
     OS_LANGSTATE_NOTREGISTERED = 3,
-    OS_LANGSTATE_NOTALLOWED = 4,     // not among the brand's languages
+    OS_LANGSTATE_NOTALLOWED = 4,  // not among the brand's languages
 };
 
 // Bits of RegisterLanguage.
@@ -51,7 +51,8 @@ public:
     static EOSLANGUAGE CheckLanguage(int a_iLanguage, bool a_blFallback);
     // The out pointer, if any, must hold a text on entry; it receives the neutral language's lexicon name.
     static EOSLANGUAGE CheckLanguageAndNeutral(int a_iLanguage, bool a_blNeutral, const char** a_pszLexicon = nullptr);
-    static EOSLANGUAGE CheckLanguageAndNeutral(const char* a_szLexicon, bool a_blNeutral, const char** a_pszLexicon = nullptr);
+    static EOSLANGUAGE CheckLanguageAndNeutral(const char* a_szLexicon, bool a_blNeutral,
+                                               const char** a_pszLexicon = nullptr);
     static EOSSTS RegisterLanguage(int a_iLanguage, int a_eoslangregister, bool a_blReset);
     static EOSSTS RegisterLanguage(const char* a_szName, int a_eoslangregister, bool a_blReset);
     static EOSLANGUAGE GetRegisteredLanguage(int a_iLanguage);  // the next one after it, 0 at the end
@@ -101,7 +102,7 @@ public:
                            const char* a_szDefaultButton, const char* a_szIcon, ...) __attribute__((sentinel));
 
 private:
-    EOSLANGUAGE m_eoslanguage;          // current
+    EOSLANGUAGE m_eoslanguage;  // current
     bool m_blLanguageSet;
     EOSLANGUAGE m_eoslanguageDetected;  // from the operating system's locale; 0 until asked for
 };

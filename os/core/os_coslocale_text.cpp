@@ -81,8 +81,8 @@ size_t TextUtf8Lengths(const Unit* source, int count)
 }
 
 struct TextEncoded {
-    size_t read;      // units
-    size_t written;   // bytes
+    size_t read;     // units
+    size_t written;  // bytes
     bool overflow;
 };
 

@@ -160,8 +160,8 @@ void COsLogImpl::StartCollector(const std::string& path)
     if (m_collector || path.empty())
         return;
     const bool spawned = strcasecmp(COsCfg::SysConstGetValue("LogCollector", "disabled"), "enabled") == 0;
-    m_collector = std::make_unique<COsLogCollector>(spawned ? LOGCOLLECTORMODE_CLIENT : LOGCOLLECTORMODE_CENTRALCLIENT,
-                                                    path.c_str());
+    m_collector =
+        std::make_unique<COsLogCollector>(spawned ? LOGCOLLECTORMODE_CLIENT : LOGCOLLECTORMODE_CENTRALCLIENT, path.c_str());
     if (m_collector->Start(path.c_str(), true) != OS_STS_SUCCESS)
         m_collector.reset();
 }

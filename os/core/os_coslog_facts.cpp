@@ -30,9 +30,7 @@ std::string LogConfiguredVersion()
 {
     if (!g_poscfg)
         return "(n/a)";
-    const auto field = [](EOSCFGTAG tag) {
-        return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 10));
-    };
+    const auto field = [](EOSCFGTAG tag) { return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 10)); };
     char version[64] = "";
     COsString::StrConvertVersionFromFields(version, sizeof version, true, field(OS_CFGTAG_VERSION_MAJORNUM),
                                            field(OS_CFGTAG_VERSION_MINORNUM), field(OS_CFGTAG_VERSION_PATCHNUM),
@@ -75,8 +73,8 @@ std::string LogText(const char* format, ...)
 
 std::string LogSystemFacts()
 {
-    static constexpr const char* s_aszIntegrity[] = {"undefined",      "protected-low",  "low",  "protected-medium",
-                                                     "medium",         "protected-high", "high", "last"};
+    static constexpr const char* s_aszIntegrity[] = {"undefined", "protected-low",  "low",  "protected-medium",
+                                                     "medium",    "protected-high", "high", "last"};
     const auto number = [](EOSCFGINFO item) { return static_cast<int>(COsCfg::InfoGetLong(item, 0, false)); };
     const auto large = [](EOSCFGINFO item) { return static_cast<long long>(COsCfg::InfoGetLongLong(item, 0, false)); };
     const int bits = number(OS_CFGINFO_CPU_MACHINEBITS);
@@ -86,9 +84,8 @@ std::string LogSystemFacts()
         bits == 64 ? 9 : 0, static_cast<int>(COsMem::GetPageSize()), 0UL, number(OS_CFGINFO_CPU_TOTAL),
         number(OS_CFGINFO_CPU_MODEL), number(OS_CFGINFO_CPU_LEVEL), 0, number(OS_CFGINFO_CPU_PROCESSBITS), bits,
         number(OS_CFGINFO_CPU_MHZ), COsThread::GetProcessId(), large(OS_CFGINFO_MEM_TOTALPHYSICAL),
-        large(OS_CFGINFO_MEM_AVAILABLEPHYSICAL), large(OS_CFGINFO_MEM_TOTALVIRTUAL),
-        large(OS_CFGINFO_MEM_AVAILABLEVIRTUAL), number(OS_CFGINFO_MEM_LOAD),
-        s_aszIntegrity[std::clamp(COsThread::GetProcessIntegrity(), 0, 7)]);
+        large(OS_CFGINFO_MEM_AVAILABLEPHYSICAL), large(OS_CFGINFO_MEM_TOTALVIRTUAL), large(OS_CFGINFO_MEM_AVAILABLEVIRTUAL),
+        number(OS_CFGINFO_MEM_LOAD), s_aszIntegrity[std::clamp(COsThread::GetProcessIntegrity(), 0, 7)]);
 }
 
 }  // namespace

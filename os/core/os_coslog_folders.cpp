@@ -53,8 +53,7 @@ bool LogRunIsInUse(const std::string& folder)
     if (!COsFile::Exists(path.c_str()))
         return false;
     COsFile lock;
-    return lock.Open(path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE) !=
-           OS_STS_SUCCESS;
+    return lock.Open(path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE) != OS_STS_SUCCESS;
 }
 
 void LogDeleteRuns(const std::string& root, int hours, const std::string& own)

@@ -347,8 +347,8 @@ void COsLogImpl::WriteHeader(int file, const LogTarget& target, const LogLine& l
     };
     const OsTimeRecord& time = line.time;
     char start[128];
-    snprintf(start, sizeof start, "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%d DebugFilter=<", time.year,
-             time.month, time.day, time.hour, time.minute, time.second, time.millisecond, target.mask);
+    snprintf(start, sizeof start, "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%d DebugFilter=<", time.year, time.month,
+             time.day, time.hour, time.minute, time.second, time.millisecond, target.mask);
     long counter = 0;
     std::string text = begin(counter, false) + start + target.filter + "> Version=~" + kLogVersion + "\r\n";
     for (const std::string& fact : target.facts) {

@@ -104,8 +104,8 @@ EOSSTS COsLogCollectorImpl::StartCentralClient(const char* logpath)
 {
     const std::string path = LogCollectorServer::CentralInfoPath();
     COsFile info;
-    if (!COsFile::Exists(path.c_str()) || info.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
-                                                    OS_FILESHARE_READWRITE) != OS_STS_SUCCESS)
+    if (!COsFile::Exists(path.c_str()) ||
+        info.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     if (info.Lock(0, 1, 100) == OS_STS_SUCCESS) {
         // Its collector has ended without cleaning up.

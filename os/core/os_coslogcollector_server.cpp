@@ -63,7 +63,8 @@ EOSSTS LogCollectorServer::Start()
         OsLogError("Start failed...");
         return OS_STS_FAIL;
     }
-    m_monitor.MonitorStart("LogCollectorFlush", flush, FlushFileChanged, this, OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN);
+    m_monitor.MonitorStart("LogCollectorFlush", flush, FlushFileChanged, this,
+                           OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN);
     return OS_STS_SUCCESS;
 }
 
@@ -263,12 +264,13 @@ void LogCollectorServer::Serve(LogCollectorClient& client)
         end = begin.find("</log>");
     }
     char path[512] = "";
-    if (end != std::string::npos &&
-        COsXml::GetContent(begin.c_str(), "<logfile>", "</logfile>", path, sizeof path, true) && OpenLog(client, path)) {
+    if (end != std::string::npos && COsXml::GetContent(begin.c_str(), "<logfile>", "</logfile>", path, sizeof path, true) &&
+        OpenLog(client, path)) {
         const std::string_view rest = std::string_view(begin).substr(end + strlen("</log>"));
         bool more = Append(client, rest);
-        while (more && client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, nullptr, nullptr,
-                                          true) == OS_STS_SUCCESS &&
+        while (more &&
+               client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, nullptr, nullptr, true) ==
+                   OS_STS_SUCCESS &&
                count > 0)
             more = Append(client, {reinterpret_cast<const char*>(buffer.data()), count});
         CloseLog(client);
@@ -307,8 +309,8 @@ bool LogCollectorServer::OpenLog(LogCollectorClient& client, const char* path)
 bool LogCollectorServer::Append(LogCollectorClient& client, std::string_view text)
 {
     constexpr size_t kMarker = sizeof kLogCollectorEndMarker - 1;
-    const bool ends = text.size() >= kMarker &&
-                      strncasecmp(text.data() + text.size() - kMarker, kLogCollectorEndMarker, kMarker) == 0;
+    const bool ends =
+        text.size() >= kMarker && strncasecmp(text.data() + text.size() - kMarker, kLogCollectorEndMarker, kMarker) == 0;
     if (ends)
         text.remove_suffix(kMarker);
     if (!text.empty()) {

@@ -20,14 +20,14 @@
 
 // Bits of the debug mask.
 enum LogMask : int {
-    kLogMaskPreserve = 0x2,       // the header doesn't empty the file
-    kLogMaskFlush = 0x4,          // every line goes to disk at once
-    kLogMaskDevice = 0x10,        // of the ordinary levels only device input and output
-    kLogMaskClean = 0x20,         // no counters, times and errors, so that two logs can be compared
-    kLogMaskMemory = 0x40,        // of the ordinary levels only memory traces
+    kLogMaskPreserve = 0x2,  // the header doesn't empty the file
+    kLogMaskFlush = 0x4,     // every line goes to disk at once
+    kLogMaskDevice = 0x10,   // of the ordinary levels only device input and output
+    kLogMaskClean = 0x20,    // no counters, times and errors, so that two logs can be compared
+    kLogMaskMemory = 0x40,   // of the ordinary levels only memory traces
     kLogMaskDump = 0x100,
     kLogMaskFind = 0x400,
-    kLogMaskProgress = 0x800,     // only errors and progress
+    kLogMaskProgress = 0x800,  // only errors and progress
     kLogMaskMdns = 0x2000,
     kLogMaskNetXfer = 0x4000,
 };
@@ -41,7 +41,7 @@ struct LogSettings {
     std::string filter;
     uid_t uid = static_cast<uid_t>(-1);  // the logged-in user, whom the file belongs to
     gid_t gid = static_cast<gid_t>(-1);
-    std::vector<std::string> facts;   // the header's lines about system and program
+    std::vector<std::string> facts;  // the header's lines about system and program
 };
 
 // Fills in the user and the facts. It asks the configuration and reads files: for Setup only.
@@ -57,7 +57,7 @@ enum LogHeader : int { kLogHeaderWritten, kLogHeaderPending, kLogHeaderBeingWrit
 struct LogTarget : LogSettings {
     LogTarget(LogSettings settings, LogHeader state);
 
-    bool writable;                    // the path ends as a log's does
+    bool writable;  // the path ends as a log's does
     std::string folder;
     mutable std::atomic<int> header;  // LogHeader
     mutable std::atomic<bool> folderFound{false};
@@ -68,7 +68,7 @@ struct LogSlot {
     std::atomic<uint64_t> thread{0};  // 0: free
     std::atomic<bool> busy{false};    // while its thread writes; a call from inside the log is dropped
     size_t size = 0;
-    char* buffer = nullptr;           // not tracked memory: the memory manager logs too
+    char* buffer = nullptr;  // not tracked memory: the memory manager logs too
 };
 
 // What stands in front of the text of a line.
@@ -130,7 +130,7 @@ private:
     size_t m_bufferSize;
     unsigned char m_ownState = 9;
 
-    std::mutex m_setup;     // one Setup at a time; it guards the next two
+    std::mutex m_setup;  // one Setup at a time; it guards the next two
     std::string m_filter;
     std::unique_ptr<COsLogCollector> m_collector;
 

@@ -70,9 +70,8 @@ void MemTraceAlloc(const char* unit, int line, int level, const char* action, co
     g_poslog->Message(unit, line, static_cast<EOSLOGFLAG>(level),
                       "mem>>> %c%s  AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
                       MemTypeLetter(info.type, false), action, info.address, static_cast<unsigned long long>(info.size),
-                      counters.allocated, counters.freed, counters.current,
-                      static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak),
-                      name ? name : "");
+                      counters.allocated, counters.freed, counters.current, static_cast<unsigned long long>(counters.bytes),
+                      static_cast<unsigned long long>(counters.peak), name ? name : "");
 }
 
 }  // namespace
@@ -162,8 +161,8 @@ void* COsMem::Alloc(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSL
     return info.address;
 }
 
-void* COsMem::AllocNotOwner(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag,
-                            bool a_blLock, const char* a_szName)
+void* COsMem::AllocNotOwner(size_t a_sizetBytes, const char* a_szFile, int a_iLine, EOSLOGFLAG a_eoslogflag, bool a_blLock,
+                            const char* a_szName)
 {
     return Alloc(a_sizetBytes, a_szFile, a_iLine, a_eoslogflag, a_blLock, a_szName);
 }
@@ -201,28 +200,20 @@ void COsMem::Free(const void* a_pvMem, const char* a_szFile, int a_iLine, EOSLOG
             return;
     }
     if (traced)
-        OsMemLogCaller(a_eoslogflag & 0xFFF,
-                       "mem>>> %c-%s AD:%p   SZ:%-llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
-                       MemTypeLetter(info.type, true), passed ? "**" : "  ", block,
-                       static_cast<unsigned long long>(info.size), counters.allocated, counters.freed, counters.current,
-                       static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak),
-                       name);
+        OsMemLogCaller(
+            a_eoslogflag & 0xFFF, "mem>>> %c-%s AD:%p   SZ:%-llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu  FN:%s",
+            MemTypeLetter(info.type, true), passed ? "**" : "  ", block, static_cast<unsigned long long>(info.size),
+            counters.allocated, counters.freed, counters.current, static_cast<unsigned long long>(counters.bytes),
+            static_cast<unsigned long long>(counters.peak), name);
     if (passed)
         return;
 
     switch (info.type) {
     case OS_MEMTYPE_MALLOC:
-    case OS_MEMTYPE_GLOBALALLOC:
-        free(block);
-        return;
-    case OS_MEMTYPE_VIRTUAL:
-        munmap(block, info.size);
-        return;
-    case OS_MEMTYPE_MEMORYMAP:
-        OsMemCloseMappedFile(info, name);
-        return;
-    case OS_MEMTYPE_EXTERNAL:
-        return;
+    case OS_MEMTYPE_GLOBALALLOC: free(block); return;
+    case OS_MEMTYPE_VIRTUAL: munmap(block, info.size); return;
+    case OS_MEMTYPE_MEMORYMAP: OsMemCloseMappedFile(info, name); return;
+    case OS_MEMTYPE_EXTERNAL: return;
     case OS_MEMTYPE_DSM:
         if (const OsMemNotOwnerFree release = m_posmemimpl->GetForeign().free)
             release(block);
@@ -264,9 +255,8 @@ EOSSTS COsMem::AddExternal(const void* a_pvMem, uint64_t a_u64Size)
         OsLogSerious("mem>>> Manage failed...<%p>", a_pvMem);
         return OS_STS_FAIL;
     }
-    OsLogDebugAt(OS_LOG_MEMORYVIRTUAL,
-                 "mem>>> e+   AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu", a_pvMem,
-                 static_cast<unsigned long long>(a_u64Size), counters.allocated, counters.freed, counters.current,
+    OsLogDebugAt(OS_LOG_MEMORYVIRTUAL, "mem>>> e+   AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu",
+                 a_pvMem, static_cast<unsigned long long>(a_u64Size), counters.allocated, counters.freed, counters.current,
                  static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak));
     return OS_STS_SUCCESS;
 }

@@ -59,12 +59,12 @@ enum EOSSHAREDLOCK : int32_t {
 // Flags of SharedAlloc; other bits have no effect.
 enum EOSSHAREDFLAG : int32_t {
     OS_SHAREDFLAG_NOPAGEFILE = 0x4,
-    OS_SHAREDFLAG_READONLY = 0x10,     // with OPEN
-    OS_SHAREDFLAG_RESIZE = 0x20,       // with OPEN for writing: bring the file to the requested size
-    OS_SHAREDFLAG_PRIVATE = 0x40,      // copy on write
-    OS_SHAREDFLAG_CUTONFREE = 0x80,    // cut the file to its logical length when the block is released
-    OS_SHAREDFLAG_UNLINK = 0x800,      // remove the file from its folder right after opening
-    OS_SHAREDFLAG_QUIET = 0x1000,      // a failure writes no memory dump
+    OS_SHAREDFLAG_READONLY = 0x10,   // with OPEN
+    OS_SHAREDFLAG_RESIZE = 0x20,     // with OPEN for writing: bring the file to the requested size
+    OS_SHAREDFLAG_PRIVATE = 0x40,    // copy on write
+    OS_SHAREDFLAG_CUTONFREE = 0x80,  // cut the file to its logical length when the block is released
+    OS_SHAREDFLAG_UNLINK = 0x800,    // remove the file from its folder right after opening
+    OS_SHAREDFLAG_QUIET = 0x1000,    // a failure writes no memory dump
 };
 
 // The level word of Alloc and Free: OS_LOG_MEMORY for heap blocks, OS_LOG_MEMORYVIRTUAL for whole pages; this bit marks
@@ -136,8 +136,8 @@ public:
     // Handles of the foreign functions; without any, a handle is its own pointer.
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
-    EOSSTS RegisterNotOwnerFunctions(OsMemNotOwnerAllocate a_allocate, OsMemNotOwnerFree a_free,
-                                     OsMemNotOwnerLock a_lock, OsMemNotOwnerUnlock a_unlock);
+    EOSSTS RegisterNotOwnerFunctions(OsMemNotOwnerAllocate a_allocate, OsMemNotOwnerFree a_free, OsMemNotOwnerLock a_lock,
+                                     OsMemNotOwnerUnlock a_unlock);
 
     // The table (null: all of it) to the log; the process's memory map to a file in the log folder.
     void Dump(const void* a_pvMem);
@@ -174,14 +174,12 @@ public:
 
     // Encodings. They clear the destination first, so what fits with room to spare is a terminated text; only
     // ConvertFromBase64 may fill it to the last byte.
-    static EOSSTS ConvertToBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
-                                  int a_iSrcLength, bool a_blUrl);
+    static EOSSTS ConvertToBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc, int a_iSrcLength,
+                                  bool a_blUrl);
     static EOSSTS ConvertFromBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
                                     int a_iSrcLength);
-    static EOSSTS ConvertToUri(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
-                               int a_iSrcLength);
-    static EOSSTS ConvertFromUri(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
-                                 int a_iSrcLength);
+    static EOSSTS ConvertToUri(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc, int a_iSrcLength);
+    static EOSSTS ConvertFromUri(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc, int a_iSrcLength);
 
     // Bits count from a byte's most significant one.
     static EOSSTS SetBits(void* a_pvMem, int a_iSize, int a_iFirstBit, int a_iBits, bool a_blValue);

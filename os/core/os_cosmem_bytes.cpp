@@ -186,7 +186,7 @@ int64_t COsMem::Find(const void* a_pvMem, int64_t a_i64Start, int64_t a_i64End, 
     if (!a_pvMem || !a_pvPattern || a_i64Start < 0 || a_i64Start >= a_i64End || a_i64PatternLength < 1)
         return -1;
     const char* const start = static_cast<const char*>(a_pvMem) + a_i64Start;
-    const void* const found = memmem(start, static_cast<size_t>(a_i64End - a_i64Start), a_pvPattern,
-                                     static_cast<size_t>(a_i64PatternLength));
+    const void* const found =
+        memmem(start, static_cast<size_t>(a_i64End - a_i64Start), a_pvPattern, static_cast<size_t>(a_i64PatternLength));
     return found ? static_cast<const char*>(found) - start : -1;
 }

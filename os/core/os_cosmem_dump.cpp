@@ -74,9 +74,9 @@ void COsMem::Dump(const void* a_pvMem)
     OsLogDebug("mem>>> OsMemDump begin...");
     for (const COsMemImpl::Row& row : m_posmemimpl->Copy(a_pvMem)) {
         const OsMemInfo& info = row.info;
-        OsLogDebug("mem>>> %04d %12s %p(%p) s:%llu o:%llu v:%u f:%p <%s>", row.slot, kDumpTypeNames[info.type],
-                   info.address, info.address, static_cast<unsigned long long>(info.size),
-                   static_cast<unsigned long long>(info.offset), static_cast<unsigned>(info.view),
+        OsLogDebug("mem>>> %04d %12s %p(%p) s:%llu o:%llu v:%u f:%p <%s>", row.slot, kDumpTypeNames[info.type], info.address,
+                   info.address, static_cast<unsigned long long>(info.size), static_cast<unsigned long long>(info.offset),
+                   static_cast<unsigned>(info.view),
                    reinterpret_cast<void*>(static_cast<intptr_t>(info.file < 0 ? 0 : info.file)), row.name);
     }
     OsLogDebug("mem>>> OsMemDump end...");
@@ -105,8 +105,7 @@ void COsMem::DumpSystem(const char* a_szFile)
             OsLogError("mem>>> OsMemNew failed...<%s>", path.c_str());
             return;
         }
-        const EOSSTS opened =
-            file->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+        const EOSSTS opened = file->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
         file->Close();
         OsDelete(file);
         if (opened != OS_STS_SUCCESS) {

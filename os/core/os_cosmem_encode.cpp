@@ -80,8 +80,7 @@ EOSSTS COsMem::ConvertToBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsMem::ConvertFromBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc,
-                                 int a_iSrcLength)
+EOSSTS COsMem::ConvertFromBase64(void* a_pvDst, int a_iDstSize, int* a_piDstLength, const void* a_pvSrc, int a_iSrcLength)
 {
     if (!a_pvDst || a_iDstSize <= 0 || !a_piDstLength || !a_pvSrc) {
         OsLogError("bad argument...%p %d %p %p", a_pvDst, a_iDstSize, static_cast<void*>(a_piDstLength), a_pvSrc);

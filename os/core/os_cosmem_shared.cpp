@@ -22,8 +22,8 @@ namespace {
 constexpr uint64_t kSharedCutUnit = 65536;
 constexpr uint64_t kSharedCopyWindow = 0x1000000;
 constexpr const char* kSharedModeNames[] = {
-    "OS_SHAREDMODE_UNDEFINED",          "OS_SHAREDMODE_MAPFILEASNEEDED",  "OS_SHAREDMODE_MAPFILEALL",
-    "OS_SHAREDMODE_MAPPAGEFILEASNEEDED", "OS_SHAREDMODE_MAPPAGEFILEALL", "OS_SHAREDMODE_LAST",
+    "OS_SHAREDMODE_UNDEFINED",           "OS_SHAREDMODE_MAPFILEASNEEDED", "OS_SHAREDMODE_MAPFILEALL",
+    "OS_SHAREDMODE_MAPPAGEFILEASNEEDED", "OS_SHAREDMODE_MAPPAGEFILEALL",  "OS_SHAREDMODE_LAST",
 };
 
 struct SharedKind {
@@ -31,12 +31,8 @@ struct SharedKind {
     int flags;
 };
 constexpr SharedKind kSharedKinds[] = {
-    {nullptr, 0},
-    {"w+", O_RDWR | O_CREAT | O_TRUNC},
-    {"w+", O_RDWR | O_CREAT | O_TRUNC},
-    {"r+", O_RDWR},
-    {"a+", O_RDWR | O_CREAT | O_APPEND},
-    {"w+", O_RDWR | O_CREAT | O_TRUNC},
+    {nullptr, 0},   {"w+", O_RDWR | O_CREAT | O_TRUNC},  {"w+", O_RDWR | O_CREAT | O_TRUNC},
+    {"r+", O_RDWR}, {"a+", O_RDWR | O_CREAT | O_APPEND}, {"w+", O_RDWR | O_CREAT | O_TRUNC},
 };
 
 void SharedLogMode(const char* what, EOSSHAREDMODE mode)
@@ -261,9 +257,9 @@ void OsMemCloseMappedFile(const OsMemInfo& a_info, const char* a_path)
 
 // ---- Allocate ----
 
-void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath, uint64_t a_u64Bytes,
-                          uint64_t a_u64Offset, int64_t a_i64View, EOSSHAREDLOCK a_eossharedlock, int a_iFlags,
-                          const char* a_szFile, int a_iLine, EOSSTS* a_peossts)
+void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath, uint64_t a_u64Bytes, uint64_t a_u64Offset,
+                          int64_t a_i64View, EOSSHAREDLOCK a_eossharedlock, int a_iFlags, const char* a_szFile, int a_iLine,
+                          EOSSTS* a_peossts)
 {
     const OsCancelOff whole;
     if (a_peossts)
@@ -324,11 +320,10 @@ void* COsMem::SharedAlloc(EOSSHAREDALLOC a_eossharedalloc, const char* a_szPath,
     }
 
     if (OsLogIsDebug())
-        OsMemLogCaller(OS_LOG_MEMORYVIRTUAL,
-                       "mem>>> f+   AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu %s", info.address,
-                       static_cast<unsigned long long>(info.size), counters.allocated, counters.freed, counters.current,
-                       static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak),
-                       a_szPath);
+        OsMemLogCaller(
+            OS_LOG_MEMORYVIRTUAL, "mem>>> f+   AD:%p   SZ:%-9llu  AC:%-6d  FC:%-6d  CC:%-6d  CB:%-9llu  PB:%-9llu %s",
+            info.address, static_cast<unsigned long long>(info.size), counters.allocated, counters.freed, counters.current,
+            static_cast<unsigned long long>(counters.bytes), static_cast<unsigned long long>(counters.peak), a_szPath);
     if (a_peossts)
         *a_peossts = OS_STS_SUCCESS;
     return info.address;
@@ -340,9 +335,9 @@ EOSSHAREDMODE COsMem::DecideSharedMode(int a_iForced)
     if (mode != OS_SHAREDMODE_UNDEFINED)
         return mode;
     const uint32_t windows = g_poscfg ? COsCfg::InfoGetLong(OS_CFGINFO_RESERVED8, 0, false) : 0;
-    mode = a_iForced       ? static_cast<EOSSHAREDMODE>(a_iForced)
+    mode = a_iForced      ? static_cast<EOSSHAREDMODE>(a_iForced)
            : windows == 7 ? OS_SHAREDMODE_MAPFILEASNEEDED
-                           : OS_SHAREDMODE_MAPPAGEFILEASNEEDED;
+                          : OS_SHAREDMODE_MAPPAGEFILEASNEEDED;
     if (!g_poscfg)
         return mode;  // nobody could have forced another one yet
     m_posmemimpl->sharedmode = mode;
@@ -356,16 +351,15 @@ EOSSHAREDMODE COsMem::DecideSharedMode(int a_iForced)
 
 // ---- Move the view ----
 
-void* COsMem::SharedRemap(const void* a_pvMem, uint64_t a_u64Offset, uint64_t a_u64View, const char* a_szFile,
-                          int a_iLine, bool, int64_t a_i64Length)
+void* COsMem::SharedRemap(const void* a_pvMem, uint64_t a_u64Offset, uint64_t a_u64View, const char* a_szFile, int a_iLine,
+                          bool, int64_t a_i64Length)
 {
     const OsCancelOff whole;
     OS_MEM_FORWARD(nullptr);
     OsMemInfo info;
     if (!FindShared(a_pvMem, info, a_szFile, a_iLine))
         return nullptr;
-    const uint64_t size =
-        a_i64Length > 0 ? std::min(static_cast<uint64_t>(a_i64Length), info.size) : info.size;
+    const uint64_t size = a_i64Length > 0 ? std::min(static_cast<uint64_t>(a_i64Length), info.size) : info.size;
     if (a_u64Offset >= (a_u64View ? size : info.size)) {
         OsLogSerious("mem>>> The offset is larger than the file...");
         OsMemLogCaller(OS_LOG_ERROR, "mem>>> Error occurred here...");
@@ -458,8 +452,7 @@ EOSSTS COsMem::SharedTestLock(const void* a_pvMem, const char* a_szFile, int a_i
     if (SharedIsNull(a_pvMem, a_szFile, a_iLine))
         return OS_STS_FAIL;
     OsMemInfo info;
-    return FindShared(a_pvMem, info, a_szFile, a_iLine) && info.flags & OS_MEMINFO_LOCKED ? OS_STS_LOCKED
-                                                                                          : OS_STS_UNLOCKED;
+    return FindShared(a_pvMem, info, a_szFile, a_iLine) && info.flags & OS_MEMINFO_LOCKED ? OS_STS_LOCKED : OS_STS_UNLOCKED;
 }
 
 // ---- Write back, copy, mode ----
@@ -511,9 +504,8 @@ EOSSTS COsMem::SharedCopy(const char* a_szSource, const char* a_szDestination, b
     }
     OsMemInfo info;
     m_posmemimpl->Find(source, info);
-    void* destination =
-        SharedAlloc(a_blTemporary ? OS_SHAREDALLOC_TEMPORARY : OS_SHAREDALLOC_CREATE, a_szDestination, info.size, 0,
-                    kSharedCopyWindow, OS_SHAREDLOCK_NONE, 0, OS_UNIT, __LINE__);
+    void* destination = SharedAlloc(a_blTemporary ? OS_SHAREDALLOC_TEMPORARY : OS_SHAREDALLOC_CREATE, a_szDestination,
+                                    info.size, 0, kSharedCopyWindow, OS_SHAREDLOCK_NONE, 0, OS_UNIT, __LINE__);
     if (!destination) {
         OsLogError("OsMemSharedAllocReadonlyScan...<%s>", a_szDestination ? a_szDestination : "");
         OsFree(source);

@@ -21,12 +21,12 @@
             g_poslog->Message(a_szFile, a_iLine, static_cast<EOSLOGFLAG>(level), __VA_ARGS__); \
     } while (0)
 
-#define OS_MEM_FORWARD(...)                                    \
-    do {                                                       \
-        if (!m_posmemimpl) {                                   \
-            OsLogSerious("mem>>> m_posmemimpl is null...");    \
-            return __VA_ARGS__;                                \
-        }                                                      \
+#define OS_MEM_FORWARD(...)                                 \
+    do {                                                    \
+        if (!m_posmemimpl) {                                \
+            OsLogSerious("mem>>> m_posmemimpl is null..."); \
+            return __VA_ARGS__;                             \
+        }                                                   \
     } while (0)
 
 struct alignas(64) OsMemInfo {  // one cache line
@@ -40,7 +40,7 @@ struct alignas(64) OsMemInfo {  // one cache line
 };
 
 // Flags of a record.
-constexpr uint32_t OS_MEMINFO_LOCKED = 0x1;      // this process holds the file's one-byte lock
+constexpr uint32_t OS_MEMINFO_LOCKED = 0x1;  // this process holds the file's one-byte lock
 constexpr uint32_t OS_MEMINFO_READONLY = 0x4;
 constexpr uint32_t OS_MEMINFO_PRIVATE = 0x8;
 constexpr uint32_t OS_MEMINFO_TEMPORARY = 0x10;  // the file goes with the block
@@ -141,12 +141,12 @@ private:
 
     OsSpinWord m_lock = nullptr;
     OsMemCounters m_counters;
-    int m_freeslots = kSlots;       // entries of m_free
-    int m_used = 0;                 // slots below it were used at some time
-    uint16_t m_free[kSlots];        // a stack, so that few slots stay warm
-    uint16_t m_hash[kHashSize]{};   // slot + 1, by address; linear probing
+    int m_freeslots = kSlots;      // entries of m_free
+    int m_used = 0;                // slots below it were used at some time
+    uint16_t m_free[kSlots];       // a stack, so that few slots stay warm
+    uint16_t m_hash[kHashSize]{};  // slot + 1, by address; linear probing
     OsMemInfo m_infos[kSlots];
-    char (*m_names)[kName];         // pages that no name was ever written to take no memory
+    char (*m_names)[kName];  // pages that no name was ever written to take no memory
     std::vector<OsMemInfo> m_outside;
     Foreign m_foreign;
 };

@@ -12,11 +12,11 @@
 struct OsRingBufferHeader {
     uint8_t version;
     uint8_t valid;
-    int32_t end;          // size of the whole memory; data that reaches it goes on behind this header
-    int32_t free;         // bytes of the data area
-    int32_t writer;       // where the next message header will be written; 0 without a writer
-    int32_t reader;       // where the next one will be read; 0 without a reader
-    uint8_t written;      // messages, modulo 256
+    int32_t end;      // size of the whole memory; data that reaches it goes on behind this header
+    int32_t free;     // bytes of the data area
+    int32_t writer;   // where the next message header will be written; 0 without a writer
+    int32_t reader;   // where the next one will be read; 0 without a reader
+    uint8_t written;  // messages, modulo 256
     uint8_t reserved[5];
     uint8_t user[64];
 };

@@ -48,8 +48,7 @@ public:
         __attribute__((format(printf, 3, 4)));
     static int SWcsPrintf(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szFormat, ...);
     // Appends; the new total length.
-    static int SStrCatf(char* a_szDst, size_t a_sizetDst, const char* a_szFormat, ...)
-        __attribute__((format(printf, 3, 4)));
+    static int SStrCatf(char* a_szDst, size_t a_sizetDst, const char* a_szFormat, ...) __attribute__((format(printf, 3, 4)));
     // The length of the full output, also when it was cut.
     static int SStrVprintf(char* a_szDst, size_t a_sizetDst, const char* a_szFormat, va_list a_valist)
         __attribute__((format(printf, 3, 0)));
@@ -115,8 +114,8 @@ public:
     // Versions: "1.2.3.4", or packed into eight digits "01020304".
     static EOSSTS StrConvertVersionToFields(const char* a_szVersion, int* a_piMajor, int* a_piMinor, int* a_piThird,
                                             int* a_piFourth);
-    static int StrConvertVersionFromFields(char* a_szDst, size_t a_sizetDst, bool a_blDotted, int a_iMajor,
-                                           int a_iMinor, int a_iThird, int a_iFourth);
+    static int StrConvertVersionFromFields(char* a_szDst, size_t a_sizetDst, bool a_blDotted, int a_iMajor, int a_iMinor,
+                                           int a_iThird, int a_iFourth);
     static int StrConvertVersion(char* a_szDst, size_t a_sizetDst, bool a_blDotted, const char* a_szVersion);
 
     // Identifiers: 36 characters, 38 with braces. For a new one text and record are both optional.

@@ -73,8 +73,8 @@ bool BoundedAppend(Char* dst, size_t size, const Char* src, size_t length)
 
 // OS_STS_FAIL when the text would grow beyond the size; what was replaced before stays.
 template <class Char>
-EOSSTS BoundedReplace(Char* dst, size_t size, std::basic_string_view<Char> pattern,
-                      std::basic_string_view<Char> replacement, bool all)
+EOSSTS BoundedReplace(Char* dst, size_t size, std::basic_string_view<Char> pattern, std::basic_string_view<Char> replacement,
+                      bool all)
 {
     if (pattern.empty())
         return OS_STS_SUCCESS;
@@ -213,8 +213,7 @@ char* COsString::SMbsNcat(char* a_szDst, size_t a_sizetDst, const char* a_szSrc,
 wchar_t* COsString::SWcsCpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szSrc)
 {
     if (!a_szDst || !a_sizetDst || !a_szSrc) {
-        OsLogSerious("SWcsCpy failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szSrc);
+        OsLogSerious("SWcsCpy failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc);
         return nullptr;
     }
     if (!BoundedPut(a_szDst, a_sizetDst, a_szSrc, wcslen(a_szSrc))) {
@@ -227,8 +226,8 @@ wchar_t* COsString::SWcsCpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* 
 wchar_t* COsString::SWcsNcpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szSrc, size_t a_sizetCount)
 {
     if (!a_szDst || !a_sizetDst || !a_szSrc || !a_sizetCount) {
-        OsLogSerious("SWcsNcpy failed...%p %u %p %u", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szSrc, static_cast<unsigned>(a_sizetCount));
+        OsLogSerious("SWcsNcpy failed...%p %u %p %u", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc,
+                     static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
     if (!BoundedPutCount(a_szDst, a_sizetDst, a_szSrc, a_sizetCount)) {
@@ -241,8 +240,7 @@ wchar_t* COsString::SWcsNcpy(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
 wchar_t* COsString::SWcsCat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szSrc)
 {
     if (!a_szDst || !a_sizetDst || !a_szSrc) {
-        OsLogSerious("SWcsCat failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szSrc);
+        OsLogSerious("SWcsCat failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc);
         return nullptr;
     }
     if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, wcslen(a_szSrc))) {
@@ -255,8 +253,8 @@ wchar_t* COsString::SWcsCat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* 
 wchar_t* COsString::SWcsNcat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szSrc, size_t a_sizetCount)
 {
     if (!a_szDst || !a_sizetDst || !a_szSrc || !a_sizetCount) {
-        OsLogSerious("SWcsNcat failed...%p %u %p %u", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szSrc, static_cast<unsigned>(a_sizetCount));
+        OsLogSerious("SWcsNcat failed...%p %u %p %u", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc,
+                     static_cast<unsigned>(a_sizetCount));
         return nullptr;
     }
     if (!BoundedAppend(a_szDst, a_sizetDst, a_szSrc, wcsnlen(a_szSrc, a_sizetCount))) {
@@ -269,8 +267,7 @@ wchar_t* COsString::SWcsNcat(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t*
 wchar_t* COsString::SWcsTrim(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szSrc)
 {
     if (!a_szDst || !a_sizetDst || !a_szSrc) {
-        OsLogSerious("SWcsTrim failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szSrc);
+        OsLogSerious("SWcsTrim failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szSrc);
         return nullptr;
     }
     const wchar_t* text = a_szSrc;
@@ -305,8 +302,7 @@ int COsString::SMbsPrintf(char* a_szDst, size_t a_sizetDst, const char* a_szForm
 int COsString::SWcsPrintf(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t* a_szFormat, ...)
 {
     if (!a_szDst || !a_sizetDst || !a_szFormat) {
-        OsLogSerious("SWcsPrintf failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst),
-                     a_szFormat);
+        OsLogSerious("SWcsPrintf failed...%p %u %p", a_szDst, static_cast<unsigned>(a_sizetDst), a_szFormat);
         return -1;
     }
     va_list values;
@@ -397,10 +393,9 @@ EOSSTS COsString::SWcsReplace(wchar_t* a_szDst, size_t a_sizetDst, const wchar_t
                               const wchar_t* a_szReplacement, bool a_blAll)
 {
     if (!a_szDst || !a_sizetDst || !a_szPattern || !a_szReplacement) {
-        OsLogError("null argument...%p %d %p %p <%S> <%S> <%S>", a_szDst,
-                   static_cast<int>(a_sizetDst), a_szPattern,
-                   a_szReplacement, a_szDst && a_sizetDst ? a_szDst : L"",
-                   a_szPattern ? a_szPattern : L"", a_szReplacement ? a_szReplacement : L"");
+        OsLogError("null argument...%p %d %p %p <%S> <%S> <%S>", a_szDst, static_cast<int>(a_sizetDst), a_szPattern,
+                   a_szReplacement, a_szDst && a_sizetDst ? a_szDst : L"", a_szPattern ? a_szPattern : L"",
+                   a_szReplacement ? a_szReplacement : L"");
         return OS_STS_FAIL;
     }
     const EOSSTS status = BoundedReplace<wchar_t>(a_szDst, a_sizetDst, a_szPattern, a_szReplacement, a_blAll);

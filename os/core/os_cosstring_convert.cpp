@@ -69,7 +69,10 @@ struct ConvertStatusName {
     int status;
     const char* name;
 };
-#define OS_STATUS_NAME(name) {name, #name}
+#define OS_STATUS_NAME(name) \
+    {                        \
+        name, #name          \
+    }
 constexpr ConvertStatusName kConvertStatusNames[] = {
     OS_STATUS_NAME(OS_STS_SUCCESS),
     OS_STATUS_NAME(OS_STS_FAIL),
@@ -293,8 +296,8 @@ EOSSTS COsString::StrConvertVersionToFields(const char* a_szVersion, int* a_piMa
     return OS_STS_SUCCESS;
 }
 
-int COsString::StrConvertVersionFromFields(char* a_szDst, size_t a_sizetDst, bool a_blDotted, int a_iMajor,
-                                           int a_iMinor, int a_iThird, int a_iFourth)
+int COsString::StrConvertVersionFromFields(char* a_szDst, size_t a_sizetDst, bool a_blDotted, int a_iMajor, int a_iMinor,
+                                           int a_iThird, int a_iFourth)
 {
     if (!a_blDotted)
         return SStrPrintf(a_szDst, a_sizetDst, "%02d%02d%02d%02d", a_iMajor, a_iMinor, a_iThird, a_iFourth);
@@ -325,10 +328,9 @@ bool COsString::StrFromGuid(char* a_szDst, size_t a_sizetDst, const GUID* a_pgui
         return false;
     }
     const uint8_t* const rest = a_pguid->Data4;
-    return SStrPrintf(a_szDst, a_sizetDst, "%s%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x%s",
-                      a_blBraces ? "{" : "", static_cast<uint32_t>(a_pguid->Data1), a_pguid->Data2, a_pguid->Data3,
-                      rest[0], rest[1], rest[2], rest[3], rest[4], rest[5], rest[6], rest[7],
-                      a_blBraces ? "}" : "") > 0;
+    return SStrPrintf(a_szDst, a_sizetDst, "%s%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x%s", a_blBraces ? "{" : "",
+                      static_cast<uint32_t>(a_pguid->Data1), a_pguid->Data2, a_pguid->Data3, rest[0], rest[1], rest[2],
+                      rest[3], rest[4], rest[5], rest[6], rest[7], a_blBraces ? "}" : "") > 0;
 }
 
 bool COsString::StrToGuid(GUID* a_pguid, const char* a_szText, bool a_blBraces)

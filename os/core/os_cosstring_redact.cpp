@@ -107,8 +107,8 @@ const char* COsString::StrRedactFilterFile(const char* a_szText)
     if (!a_szText || !*a_szText)
         return "";
     constexpr const char* kHints[] = {"ETH0_IP_ADDRESS", "<pairingid>", "<ipdns>", "<ipv4>"};
-    const bool told = std::any_of(std::begin(kHints), std::end(kHints),
-                                  [a_szText](const char* hint) { return strstr(a_szText, hint); });
+    const bool told =
+        std::any_of(std::begin(kHints), std::end(kHints), [a_szText](const char* hint) { return strstr(a_szText, hint); });
     if (!told || !RedactIsOn())
         return a_szText;
     if (strnlen(a_szText, kRedactFilterFileSize) >= kRedactFilterFileSize - 1)

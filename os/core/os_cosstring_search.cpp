@@ -94,7 +94,8 @@ int COsString::StrWildCmp(const char* a_szPattern, const char* a_szText, bool a_
     if (!a_szPattern || !a_szText)
         return 1;
     const auto same = [a_blIgnoreCase](char a, char b) {
-        return a == b || (a_blIgnoreCase && tolower(static_cast<unsigned char>(a)) == tolower(static_cast<unsigned char>(b)));
+        return a == b ||
+               (a_blIgnoreCase && tolower(static_cast<unsigned char>(a)) == tolower(static_cast<unsigned char>(b)));
     };
 
     for (; *a_szText && *a_szPattern != '*'; ++a_szText, ++a_szPattern)

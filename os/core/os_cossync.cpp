@@ -5,12 +5,12 @@
 #include "os/core/os_cossyncimpl.h"
 #include "os/core/os_habits.h"
 
-#define SYNC_FORWARD(result)                                 \
-    do {                                                     \
-        if (!m_possyncimpl) {                                \
+#define SYNC_FORWARD(result)                                  \
+    do {                                                      \
+        if (!m_possyncimpl) {                                 \
             OsLogSerious("sync>>> m_possyncimpl is null..."); \
-            return result;                                   \
-        }                                                    \
+            return result;                                    \
+        }                                                     \
     } while (0)
 
 static bool SyncIsEvent(COsSyncImpl* sync, EOSLOGFLAG level = OS_LOG_SERIOUS)

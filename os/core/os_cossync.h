@@ -89,8 +89,8 @@ public:
     EOSSTS GetName(char* a_szName, size_t a_sizetName);
     EOSSTS GetGroup(char* a_szGroup, size_t a_sizetGroup);
 
-    static void Dump();                      // layout of the shared record, into the log folder
-    void DumpShare(const char* a_szText);    // this object's live record
+    static void Dump();                    // layout of the shared record, into the log folder
+    void DumpShare(const char* a_szText);  // this object's live record
 
 private:
     COsSyncImpl* m_possyncimpl;

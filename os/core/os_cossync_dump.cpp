@@ -35,8 +35,8 @@ static void SyncPrintLayout(std::string& text, const char* name, size_t size)
 static void SyncPrintField(std::string& text, const char* name, size_t offset, size_t size, int count = 0,
                            size_t element = 0)
 {
-    SyncPrint(text, "%s%s%5d %5d", name, std::string(21 - std::string(name).size(), '.').c_str(),
-              static_cast<int>(offset), static_cast<int>(size));
+    SyncPrint(text, "%s%s%5d %5d", name, std::string(21 - std::string(name).size(), '.').c_str(), static_cast<int>(offset),
+              static_cast<int>(size));
     if (count)
         SyncPrint(text, " [%d][%d]", count, static_cast<int>(element));
     text += "\r\n";
@@ -68,8 +68,8 @@ void COsSync::Dump()
     SYNC_FIELD(OsSyncPublic, u64OsSyncStruct);
     SyncPrintField(text, "aossyncobject", offsetof(OsSyncPublic, aossyncobject), sizeof(OsSyncPublic::aossyncobject),
                    kSyncObjects, sizeof(OsSyncObject));
-    SyncPrintField(text, "aossyncflag", offsetof(OsSyncPublic, aossyncflag), sizeof(OsSyncPublic::aossyncflag),
-                   kSyncFlags, sizeof(OsSyncFlag));
+    SyncPrintField(text, "aossyncflag", offsetof(OsSyncPublic, aossyncflag), sizeof(OsSyncPublic::aossyncflag), kSyncFlags,
+                   sizeof(OsSyncFlag));
     text += "\r\n";
     SyncPrintLayout(text, "OsSyncPrivate", sizeof(OsSyncPrivate));
     SYNC_FIELD(OsSyncPrivate, pthreadmutext);

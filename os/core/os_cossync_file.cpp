@@ -379,8 +379,7 @@ void COsSyncImpl::Close()
 {
     const OsCancelOff whole;
     if (m_record)
-        OsLogDebugAt(OS_LOG_ENTRY, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this), m_path.c_str(),
-                     m_link.c_str());
+        OsLogDebugAt(OS_LOG_ENTRY, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this), m_path.c_str(), m_link.c_str());
     if (m_record && m_object >= 0 && m_struct != OS_SYNCSTRUCT_UNNAMED)
         Unregister();
     if (m_created)

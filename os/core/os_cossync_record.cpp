@@ -20,15 +20,10 @@ bool OsSyncIsAlive(uint64_t pid, uint64_t tid)
     }
     int status = 0;
     switch (OsLookAtChild(static_cast<pid_t>(pid), &status)) {
-        case OsChildState::Ended:
-            OsLogDebug("sync>>> process has exited...%llu 0x%x", ullpid, status);
-            return false;
-        case OsChildState::Failed:
-            OsLogError("sync>>> waitpid failed...%llu", ullpid);
-            return false;
-        case OsChildState::NotOurs:
-        case OsChildState::Running:
-            break;
+    case OsChildState::Ended: OsLogDebug("sync>>> process has exited...%llu 0x%x", ullpid, status); return false;
+    case OsChildState::Failed: OsLogError("sync>>> waitpid failed...%llu", ullpid); return false;
+    case OsChildState::NotOurs:
+    case OsChildState::Running: break;
     }
     if (!OsGetProcessFacts(pid).lives) {
         OsLogDebug("sync>>> process has exited...%llu", ullpid);

@@ -107,8 +107,9 @@ int COsSyncImpl::OwnFlag() const
     if (m_flag < 0)
         return -1;
     const OsSyncFlag& flag = m_record->ossyncpublic.aossyncflag[m_flag];
-    const bool isours = flag.u64OsSyncType == static_cast<uint64_t>(m_type) &&
-                        m_name.compare(0, sizeof flag.szName - 1, flag.szName, strnlen(flag.szName, sizeof flag.szName)) == 0;
+    const bool isours =
+        flag.u64OsSyncType == static_cast<uint64_t>(m_type) &&
+        m_name.compare(0, sizeof flag.szName - 1, flag.szName, strnlen(flag.szName, sizeof flag.szName)) == 0;
     return isours ? m_flag : -1;
 }
 
@@ -131,19 +132,16 @@ EOSSTS COsSyncImpl::Take(int index, char* name, size_t namesize)
     OsSyncFlag& flag = m_record->ossyncpublic.aossyncflag[index];
     const bool signalled = std::exchange(flag.vi64Condition, 0) != 0;
     switch (flag.u64OsSyncType) {
-        case OS_SYNCTYPE_EVENT:
-            if (!signalled)
-                return kSyncWaitOn;
-            break;
-        case OS_SYNCTYPE_MUTEX:
-            if (!Claim(index))
-                return kSyncWaitOn;
-            break;
-        case OS_SYNCTYPE_UNDEFINED:
-            return SyncUndefined();
-        default:
-            OsLogSerious("sync>>> unrecognized aeosynctype...%d", static_cast<int>(flag.u64OsSyncType));
-            return OS_STS_FAIL;
+    case OS_SYNCTYPE_EVENT:
+        if (!signalled)
+            return kSyncWaitOn;
+        break;
+    case OS_SYNCTYPE_MUTEX:
+        if (!Claim(index))
+            return kSyncWaitOn;
+        break;
+    case OS_SYNCTYPE_UNDEFINED: return SyncUndefined();
+    default: OsLogSerious("sync>>> unrecognized aeosynctype...%d", static_cast<int>(flag.u64OsSyncType)); return OS_STS_FAIL;
     }
     if (name)
         COsString::SStrCpy(name, namesize, flag.szName);

@@ -133,7 +133,7 @@ private:
     // Under the record's mutex
     bool IsEntered() const;  // a sweep takes our entry when the thread that made it has ended
     void Adopt();
-    int OwnFlag() const;     // -1 when nobody was left on it, and a sweep has taken it
+    int OwnFlag() const;  // -1 when nobody was left on it, and a sweep has taken it
     EOSSTS Take(int flag, char* name, size_t namesize);
     EOSSTS TakeSignalled(char* name, size_t namesize);
     EOSSTS TakeFreeMutex(char* name, size_t namesize);

@@ -192,8 +192,7 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_pucBuffer, unsigned long a_ulSize, 
     return m_posthreadimpl->m_child.Read(a_pucBuffer, a_ulSize, a_pulCount ? a_pulCount : &count, a_iMs);
 }
 
-EOSSTS COsThread::SpawnReadLine(unsigned char* a_pucBuffer, unsigned long a_ulSize, unsigned long* a_pulCount,
-                                int a_iMs)
+EOSSTS COsThread::SpawnReadLine(unsigned char* a_pucBuffer, unsigned long a_ulSize, unsigned long* a_pulCount, int a_iMs)
 {
     THREAD_FORWARD(OS_STS_FAIL);
     unsigned long count = 0;

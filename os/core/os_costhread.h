@@ -22,7 +22,7 @@
 #include "os/core/os_def.h"
 
 enum EOSTHREADCMD : int32_t {
-    OS_THREADCMD_RUN = 1,       // any other command asks the thread to end
+    OS_THREADCMD_RUN = 1,  // any other command asks the thread to end
     OS_THREADCMD_HALT = 2,
     OS_THREADCMD_SHUTDOWN = 5,
 };
@@ -68,11 +68,11 @@ public:
 
     EOSSTS SetCommand(EOSTHREADCMD a_eosthreadcmd, bool a_blWake);
     EOSTHREADCMD GetCommand();
-    int SetEvent(int a_iSet);  // 0 resets the wake-up event
+    int SetEvent(int a_iSet);                                           // 0 resets the wake-up event
     EOSSTS WaitForEvent(int a_iMs, const char* a_szFile, int a_iLine);  // or OS_STS_TIMEOUT; -1: without limit
 
-    int GetState();   // EOSTHREADSTATE
-    int GetStatus();  // 2 the thread exists, 1 it doesn't
+    int GetState();              // EOSTHREADSTATE
+    int GetStatus();             // 2 the thread exists, 1 it doesn't
     unsigned long long GetId();  // of the kernel
     void* GetArg();
     int SetUserStatus(int a_iUserStatus);  // a word that is the owner's own

@@ -132,8 +132,8 @@ OsChildProcess::Ready OsChildProcess::WaitForOutput(int ms)
     int ready;
     while ((ready = poll(streams, std::size(streams), left)) < 0 && errno == EINTR)
         if (ms >= 0)
-            left = static_cast<int>(std::max<long long>(
-                0, std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count()));
+            left = static_cast<int>(
+                std::max<long long>(0, std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count()));
     if (ready < 0)
         return Ready::Failed;
     if (streams[0].revents)
@@ -149,16 +149,10 @@ EOSSTS OsChildProcess::Read(unsigned char* buffer, unsigned long size, unsigned 
         return OS_STS_FAIL;
     }
     switch (ms < 0 ? Ready::Failed : WaitForOutput(ms)) {
-        case Ready::Failed:
-            OsLogError("thr>>> select failed...");
-            return OS_STS_FAIL;
-        case Ready::Cancelled:
-            OsLogDebug("thr>>> select canceled...");
-            return OS_STS_CANCEL;
-        case Ready::Timeout:
-            return OS_STS_TIMEOUT;
-        case Ready::Output:
-            break;
+    case Ready::Failed: OsLogError("thr>>> select failed..."); return OS_STS_FAIL;
+    case Ready::Cancelled: OsLogDebug("thr>>> select canceled..."); return OS_STS_CANCEL;
+    case Ready::Timeout: return OS_STS_TIMEOUT;
+    case Ready::Output: break;
     }
     const ssize_t got = read(m_output.Get(), buffer, size);
     if (got == 0) {
@@ -193,16 +187,10 @@ EOSSTS OsChildProcess::ReadLine(unsigned char* buffer, unsigned long size, unsig
         }
 
         switch (WaitForOutput(ms)) {
-            case Ready::Failed:
-                OsLogDebug("thr>>> select failed (process exited?)...%d", errno);
-                return OS_STS_PROCESSEXITED;
-            case Ready::Cancelled:
-                OsLogDebug("thr>>> select canceled...");
-                return OS_STS_CANCEL;
-            case Ready::Timeout:
-                return OS_STS_TIMEOUT;
-            case Ready::Output:
-                break;
+        case Ready::Failed: OsLogDebug("thr>>> select failed (process exited?)...%d", errno); return OS_STS_PROCESSEXITED;
+        case Ready::Cancelled: OsLogDebug("thr>>> select canceled..."); return OS_STS_CANCEL;
+        case Ready::Timeout: return OS_STS_TIMEOUT;
+        case Ready::Output: break;
         }
         char chunk[4096];
         const ssize_t got = read(m_output.Get(), chunk, std::min(sizeof chunk, kChildLines - m_lines.size()));

@@ -38,15 +38,10 @@ bool COsThread::IsProcessRunning(unsigned long a_ulPid, bool a_blCountReaped, bo
     const auto pid = static_cast<unsigned long long>(a_ulPid);
     int status = 0;
     switch (a_ulPid <= INT_MAX ? OsLookAtChild(static_cast<pid_t>(a_ulPid), &status) : OsChildState::NotOurs) {
-        case OsChildState::Failed:
-            OsLogError("waitpid failed...pid=%llu stat_loc=%d", pid, status);
-            return false;
-        case OsChildState::Ended:
-            OsLogDebug("process has exited...pid=%llu stat_loc=%d", pid, status);
-            return a_blCountReaped;
-        case OsChildState::NotOurs:
-        case OsChildState::Running:
-            break;
+    case OsChildState::Failed: OsLogError("waitpid failed...pid=%llu stat_loc=%d", pid, status); return false;
+    case OsChildState::Ended: OsLogDebug("process has exited...pid=%llu stat_loc=%d", pid, status); return a_blCountReaped;
+    case OsChildState::NotOurs:
+    case OsChildState::Running: break;
     }
     if (OsGetProcessFacts(a_ulPid).lives)
         return true;
@@ -73,9 +68,9 @@ static bool LookupIsTraced()
     constexpr int kFindProcess = 0x8000;
     return OsLogIsDebug() && (g_poslog->GetDebugLevel() & kFindProcess);
 }
-#define LookupTrace(...)          \
-    do {                          \
-        if (LookupIsTraced())     \
+#define LookupTrace(...)                        \
+    do {                                        \
+        if (LookupIsTraced())                   \
             OsLogAt(OS_LOG_DEBUG, __VA_ARGS__); \
     } while (0)
 
@@ -183,8 +178,7 @@ long long COsThread::GetProcessStartTime(unsigned long a_ulPid, long long* a_pll
 {
     if (a_pllUnused)
         *a_pllUnused = 0;
-    const long long ticks =
-        OsGetProcessFacts(a_ulPid ? a_ulPid : static_cast<unsigned long>(GetProcessId())).starttime;
+    const long long ticks = OsGetProcessFacts(a_ulPid ? a_ulPid : static_cast<unsigned long>(GetProcessId())).starttime;
     const std::string system = LookupReadFile("/proc/stat", 1 << 20);
     const size_t boot = system.find("\nbtime ");
     if (ticks == 0 || boot == std::string::npos)

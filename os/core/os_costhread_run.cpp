@@ -56,8 +56,7 @@ public:
         for (const char* name :
              {"ZOR_OSSERVICESARGUMENTS", "ZOR_OSSERVICESARGUMENTSUNICODE", "ZOR_OSSERVICESARGUMENTSB64"}) {
             char variable[128];
-            snprintf(variable, sizeof variable, "%s_%llx_%llx", name, COsThread::GetProcessId(),
-                     COsThread::GetThreadId());
+            snprintf(variable, sizeof variable, "%s_%llx_%llx", name, COsThread::GetProcessId(), COsThread::GetThreadId());
             COsCfg::SetEnv(variable, nullptr);
         }
         m_run.End();
@@ -215,9 +214,10 @@ void COsThreadImpl::Stop(bool ignoreifself, int ms, bool exits)
         SetEvent(true);
         OsLogDebug("thr>>> wait for it to exit...");
         if (!run->WaitForEnd(ms > 0 ? ms : 0)) {
-            OsLogError("thr>>> something is wrong, a thread we asked to stop isn't terminating, so we're terminating "
-                       "it...<%s> state=%d tmo=%d tid=%d",
-                       m_name.c_str(), run->state.load(), ms, 0);
+            OsLogError(
+                "thr>>> something is wrong, a thread we asked to stop isn't terminating, so we're terminating "
+                "it...<%s> state=%d tmo=%d tid=%d",
+                m_name.c_str(), run->state.load(), ms, 0);
             pthread_cancel(m_handle);
             // It leaves its functions now, and may still use what the caller is about to free.
             timespec until;

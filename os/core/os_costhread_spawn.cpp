@@ -144,8 +144,7 @@ bool OsChildProcess::OpenPipes()
            SpawnPipe(m_cancel, m_cancelwrite, O_NONBLOCK);
 }
 
-EOSSTS OsChildProcess::SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment,
-                                     bool pipes)
+EOSSTS OsChildProcess::SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment, bool pipes)
 {
     posix_spawn_file_actions_t streams;
     posix_spawn_file_actions_init(&streams);
@@ -280,15 +279,14 @@ static void SpawnLogDetachFailure(const SpawnDetachReport& report, const char* p
 {
     errno = report.error;
     switch (report.step) {
-        case kDetachGroup: OsLogError("Spawn: nope...<%s>", path); break;
-        case kDetachUser: OsLogError("Spawn: nope nope...<%s>", path); break;
-        case kDetachExec: OsLogError("Spawn: execve failed...<%s>", path); break;
-        default: OsLogError("Spawn: fork failed...<%s>", path); break;
+    case kDetachGroup: OsLogError("Spawn: nope...<%s>", path); break;
+    case kDetachUser: OsLogError("Spawn: nope nope...<%s>", path); break;
+    case kDetachExec: OsLogError("Spawn: execve failed...<%s>", path); break;
+    default: OsLogError("Spawn: fork failed...<%s>", path); break;
     }
 }
 
-EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* const* arguments,
-                                     char* const* environment)
+EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* const* arguments, char* const* environment)
 {
     OsLogDebug("Spawn: detaching...");
     OsDescriptor reports;

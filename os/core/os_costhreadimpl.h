@@ -39,20 +39,20 @@ private:
     EOSSTS SpawnDetached(int flags, const std::string& path, char* const* arguments, char* const* environment);
     EOSSTS SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment, bool pipes);
     bool OpenPipes();
-    Reaped Reap();  // forgets a child that has ended
+    Reaped Reap();           // forgets a child that has ended
     static void ReapLeft();  // the same for those that nobody owns any more
     bool IsGoneOrReplaced();
     Ready WaitForOutput(int ms);
 
-    pid_t m_pid = 0;  // 0: no child
+    pid_t m_pid = 0;            // 0: no child
     long long m_starttime = 0;  // see OsProcessFacts
     int m_exitcode = 0;
     std::string m_lines;  // output that no line was made of yet
 
-    std::mutex m_pipes;  // held while the descriptors change, and by ReadCancel
-    OsDescriptor m_input;       // the child's standard input
-    OsDescriptor m_inputread;   // kept open, so that a write after the child's end raises no signal
-    OsDescriptor m_output;      // its standard output and error
+    std::mutex m_pipes;          // held while the descriptors change, and by ReadCancel
+    OsDescriptor m_input;        // the child's standard input
+    OsDescriptor m_inputread;    // kept open, so that a write after the child's end raises no signal
+    OsDescriptor m_output;       // its standard output and error
     OsDescriptor m_outputwrite;  // closed once the child has it: else its end would never show
     OsDescriptor m_cancel;
     OsDescriptor m_cancelwrite;
@@ -104,7 +104,7 @@ private:
     bool IsSelf();
 
     std::string m_name;
-    std::mutex m_stop;  // one at a time starts or stops the thread
+    std::mutex m_stop;       // one at a time starts or stops the thread
     bool m_started = false;  // there is a thread to stop, or to clean up after
     pthread_t m_handle{};
 

@@ -211,10 +211,10 @@ EOSSTS COsTime::GetStringTime(const OsTimeRecord* a_ptimerecord, char* a_szTime,
         return OS_STS_FAIL;
     }
     memset(a_szTime, 0, static_cast<size_t>(a_iTimeSize));
-    const int length = COsString::SStrPrintf(
-        a_szTime, static_cast<size_t>(a_iTimeSize) - 1, "%.4d%.2d%.2d%.2d%.2d%.2d%.3d", a_ptimerecord->year,
-        a_ptimerecord->month, a_ptimerecord->day, a_ptimerecord->hour, a_ptimerecord->minute, a_ptimerecord->second,
-        a_ptimerecord->millisecond);
+    const int length =
+        COsString::SStrPrintf(a_szTime, static_cast<size_t>(a_iTimeSize) - 1, "%.4d%.2d%.2d%.2d%.2d%.2d%.3d",
+                              a_ptimerecord->year, a_ptimerecord->month, a_ptimerecord->day, a_ptimerecord->hour,
+                              a_ptimerecord->minute, a_ptimerecord->second, a_ptimerecord->millisecond);
     return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
 }
 
@@ -252,9 +252,8 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_szTime, OsTimeRecord* a_p
         size_t digits;
         uint16_t OsTimeRecord::*field;
     } kFields[] = {
-        {0, 0, 4, &OsTimeRecord::year},       {'/', 5, 2, &OsTimeRecord::month},
-        {'/', 8, 2, &OsTimeRecord::day},      {' ', 11, 2, &OsTimeRecord::hour},
-        {':', 14, 2, &OsTimeRecord::minute},  {':', 17, 2, &OsTimeRecord::second},
+        {0, 0, 4, &OsTimeRecord::year},           {'/', 5, 2, &OsTimeRecord::month},   {'/', 8, 2, &OsTimeRecord::day},
+        {' ', 11, 2, &OsTimeRecord::hour},        {':', 14, 2, &OsTimeRecord::minute}, {':', 17, 2, &OsTimeRecord::second},
         {'.', 20, 3, &OsTimeRecord::millisecond},
     };
     *a_ptimerecord = OsTimeRecord{};

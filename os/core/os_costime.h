@@ -9,8 +9,8 @@
 
 // Whether it holds UTC or local time, only the operation that filled it knows.
 struct OsTimeRecord {
-    uint16_t year;  // 2025, not 125
-    uint16_t month;  // 1 to 12
+    uint16_t year;       // 2025, not 125
+    uint16_t month;      // 1 to 12
     uint16_t dayofweek;  // Sunday is 0
     uint16_t day;
     uint16_t hour;

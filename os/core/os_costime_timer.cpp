@@ -108,7 +108,7 @@ EOSSTS COsTime::TimerStart(int a_iIntervalMs, OsTimerCallback a_callback, void* 
     }
     m_postimeimpl->Set(settings);  // a timer that was just ending may have cleared them
     return m_postimeimpl->thread.Start("Timer", OsTimerProcStart, m_postimeimpl) == OS_STS_SUCCESS ? OS_STS_SUCCESS
-                                                                                                    : OS_STS_FAIL;
+                                                                                                   : OS_STS_FAIL;
 }
 
 EOSSTS COsTime::TimerStop()

@@ -37,17 +37,17 @@ enum EOSSTS : int32_t {
 
 // The level word of a log call. The log compares it as a whole, apart from the two bits at the end.
 enum EOSLOGFLAG : int32_t {
-    OS_LOG_ERROR = 1,             // flushed to disk
+    OS_LOG_ERROR = 1,  // flushed to disk
     OS_LOG_ENTRY = 2,
-    OS_LOG_DEBUG = 4,             // written by callers only when the debug mask is set
+    OS_LOG_DEBUG = 4,  // written by callers only when the debug mask is set
     OS_LOG_DEVICEIO = 8,
     OS_LOG_NOTFOUND = 32,
-    OS_LOG_SERIOUS = 64,          // flushed to disk
+    OS_LOG_SERIOUS = 64,  // flushed to disk
     OS_LOG_PROGRESS = 128,
     OS_LOG_MEMORY = 256,
     OS_LOG_MEMORYVIRTUAL = 0x1100,  // the tracked allocator takes whole pages for this level
-    OS_LOG_FLUSH = 0x10,          // bit: force a flush to disk
-    OS_LOG_CONSOLE = 0x400,       // bit: echo to standard output in console mode
+    OS_LOG_FLUSH = 0x10,            // bit: force a flush to disk
+    OS_LOG_CONSOLE = 0x400,         // bit: echo to standard output in console mode
 };
 
 class COsMem;

@@ -14,10 +14,10 @@
 #include "os/core/os_def.h"
 
 // The arguments are evaluated only when there is a log.
-#define OsLogAt(level, ...)                                                                      \
-    do {                                                                                         \
-        if (g_poslog)                                                                            \
-            g_poslog->Message(OS_UNIT, __LINE__, static_cast<EOSLOGFLAG>(level), __VA_ARGS__);   \
+#define OsLogAt(level, ...)                                                                    \
+    do {                                                                                       \
+        if (g_poslog)                                                                          \
+            g_poslog->Message(OS_UNIT, __LINE__, static_cast<EOSLOGFLAG>(level), __VA_ARGS__); \
     } while (0)
 #define OsLogError(...) OsLogAt(OS_LOG_ERROR, __VA_ARGS__)
 #define OsLogSerious(...) OsLogAt(OS_LOG_SERIOUS, __VA_ARGS__)
@@ -28,10 +28,10 @@ inline bool OsLogIsDebug()
 {
     return g_poslog && g_poslog->GetDebugLevel() != 0;
 }
-#define OsLogDebugAt(level, ...)             \
-    do {                                     \
-        if (OsLogIsDebug())                  \
-            OsLogAt(level, __VA_ARGS__);     \
+#define OsLogDebugAt(level, ...)         \
+    do {                                 \
+        if (OsLogIsDebug())              \
+            OsLogAt(level, __VA_ARGS__); \
     } while (0)
 #define OsLogDebug(...) OsLogDebugAt(OS_LOG_DEBUG, __VA_ARGS__)
 
@@ -64,8 +64,8 @@ struct OsPlace {
         if (OsLogIsDebug()) {
             constexpr std::string_view name = TypeName<T>();
             g_poslog->Message(unit, line, OS_LOG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
-                              static_cast<const void*>(object), static_cast<int>(sizeof(T)),
-                              static_cast<int>(name.size()), name.data());
+                              static_cast<const void*>(object), static_cast<int>(sizeof(T)), static_cast<int>(name.size()),
+                              name.data());
         }
         return object;
     }
@@ -96,8 +96,8 @@ private:
 #define OS_HERE (OsPlace{OS_UNIT, __LINE__})
 #define OsAlloc(size) OS_HERE.Alloc(size)
 #define OsFree(block) OS_HERE.Free(block)
-#define OsNew OS_HERE.New          // OsNew<CDevDevice>(arguments...)
-#define OsDelete OS_HERE.Delete    // OsDelete(m_pdevdevice): deletes and clears
+#define OsNew OS_HERE.New        // OsNew<CDevDevice>(arguments...)
+#define OsDelete OS_HERE.Delete  // OsDelete(m_pdevdevice): deletes and clears
 
 // Owns one block of the tracked allocator.
 template <class T>

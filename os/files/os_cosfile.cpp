@@ -35,30 +35,21 @@ FileMode FileModeOf(EOSFILEOPEN open, EOSFILEACCESS access)
     if (open == OS_FILEOPEN_FOLDER)
         return {"folder", O_RDONLY | O_DIRECTORY};
     switch (access) {
-    case OS_FILEACCESS_READ:
-        return create ? FileMode{"r+", O_RDWR} : FileMode{"r", O_RDONLY};
-    case OS_FILEACCESS_WRITE:
-        return create ? FileMode{"w", O_WRONLY | O_CREAT | O_TRUNC} : FileMode{"r+", O_RDWR};
-    case OS_FILEACCESS_READWRITE:
-        return create ? FileMode{"w+", O_RDWR | O_CREAT | O_TRUNC} : FileMode{"r+", O_RDWR};
-    default:
-        return {"", -1};
+    case OS_FILEACCESS_READ: return create ? FileMode{"r+", O_RDWR} : FileMode{"r", O_RDONLY};
+    case OS_FILEACCESS_WRITE: return create ? FileMode{"w", O_WRONLY | O_CREAT | O_TRUNC} : FileMode{"r+", O_RDWR};
+    case OS_FILEACCESS_READWRITE: return create ? FileMode{"w+", O_RDWR | O_CREAT | O_TRUNC} : FileMode{"r+", O_RDWR};
+    default: return {"", -1};
     }
 }
 
 EOSSTS FileStatusFromErrno(int error)
 {
     switch (error) {
-    case ENOENT:
-        return OS_STS_FILE_NOTFOUND;
-    case EACCES:
-        return OS_STS_FILE_ACCESSDENIED;
-    case EIO:
-        return OS_STS_FILE_CREATEFAILED;
-    case EAGAIN:
-        return OS_STS_FILE_INUSE;
-    default:
-        return OS_STS_FAIL;
+    case ENOENT: return OS_STS_FILE_NOTFOUND;
+    case EACCES: return OS_STS_FILE_ACCESSDENIED;
+    case EIO: return OS_STS_FILE_CREATEFAILED;
+    case EAGAIN: return OS_STS_FILE_INUSE;
+    default: return OS_STS_FAIL;
     }
 }
 
@@ -118,9 +109,7 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
     const int readable = ::access(path, R_OK);
     if (open == OS_FILEOPEN_EXISTING && readable != 0) {
         OsLogDebug("access failed...%d <%s>", readable, path);
-        return errno == ENOENT   ? OS_STS_FILE_NOTFOUND
-               : errno == EACCES ? OS_STS_FILE_ACCESSDENIED
-                                 : OS_STS_FAIL;
+        return errno == ENOENT ? OS_STS_FILE_NOTFOUND : errno == EACCES ? OS_STS_FILE_ACCESSDENIED : OS_STS_FAIL;
     }
     m_posfileimpl->m_eosfileopen = open;
     m_posfileimpl->m_szName[0] = '\0';
@@ -205,12 +194,12 @@ EOSSTS COsFile::GetName(char* name, size_t size)
 }
 
 // The descriptor of an operation that needs an open file.
-#define FILE_NEEDS_OPEN(descriptor, result)            \
-    OS_FORWARD(m_posfileimpl, OS_STS_FAIL);            \
+#define FILE_NEEDS_OPEN(descriptor, result)                   \
+    OS_FORWARD(m_posfileimpl, OS_STS_FAIL);                   \
     const int descriptor = m_posfileimpl->m_descriptor.Get(); \
-    if (descriptor < 0) {                              \
-        OsLogError("Need to open a file first...");    \
-        return result;                                 \
+    if (descriptor < 0) {                                     \
+        OsLogError("Need to open a file first...");           \
+        return result;                                        \
     }
 
 EOSSTS COsFile::Read(void* buffer, size_t size, size_t* count)

@@ -10,11 +10,11 @@
 #include "os/core/os_def.h"
 
 enum EOSFILEOPEN : int32_t {
-    OS_FILEOPEN_CREATE = 1,      // an existing file is emptied
+    OS_FILEOPEN_CREATE = 1,  // an existing file is emptied
     OS_FILEOPEN_EXISTING = 2,
-    OS_FILEOPEN_ALWAYS = 3,      // an existing file is kept, a missing one created
-    OS_FILEOPEN_TEMPORARY = 4,   // as OS_FILEOPEN_CREATE; Close deletes the file
-    OS_FILEOPEN_FOLDER = 5,      // a folder, so that its times can be set
+    OS_FILEOPEN_ALWAYS = 3,     // an existing file is kept, a missing one created
+    OS_FILEOPEN_TEMPORARY = 4,  // as OS_FILEOPEN_CREATE; Close deletes the file
+    OS_FILEOPEN_FOLDER = 5,     // a folder, so that its times can be set
 };
 
 enum EOSFILEACCESS : int32_t {
@@ -269,12 +269,12 @@ public:
     static EOSSTS ReadFile(const char* path, char* buffer, bool quiet, size_t length, size_t* count = nullptr,
                            int locktimeout = -1, EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
     // Length 0: that of the text. With onlyifchanged, OS_STS_UPDATE tells that the file was written.
-    static EOSSTS WriteFile(const char* path, const void* data, bool quiet = false, bool flush = false,
-                            int locktimeout = -1, size_t length = 0, bool append = false,
-                            EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP, bool onlyifchanged = false);
+    static EOSSTS WriteFile(const char* path, const void* data, bool quiet = false, bool flush = false, int locktimeout = -1,
+                            size_t length = 0, bool append = false, EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP,
+                            bool onlyifchanged = false);
     // Until the file's size compares so with the length: "<=", "<", "=", "!=", ">", ">=" or "empty-or-notfound".
-    static EOSSTS WaitForFile(const char* path, int timeout, int interval, char** data, size_t* size,
-                              const char* condition, size_t length, COsThread* thread = nullptr);
+    static EOSSTS WaitForFile(const char* path, int timeout, int interval, char** data, size_t* size, const char* condition,
+                              size_t length, COsThread* thread = nullptr);
 
     // ---- Folders and names ----
 
@@ -289,11 +289,9 @@ public:
                                 bool keeptimes = false, bool overwrite = true);
     static EOSSTS Move(const char* from, const char* to);
     static bool Exists(const char* path, EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
-    static EOSSTS GetFileInfo(const char* path, OsFileInfo* info,
-                              EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
+    static EOSSTS GetFileInfo(const char* path, OsFileInfo* info, EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
     // '*' and '?' in the last component make a search of the folder; "." and ".." are among its entries.
-    static EOSSTS FindFirst(const char* path, OsFileInfo* info,
-                            EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
+    static EOSSTS FindFirst(const char* path, OsFileInfo* info, EOSFILEREDIRECTION redirection = OS_FILEREDIRECTION_KEEP);
     static EOSSTS FindNext(OsFileInfo* info);
     static EOSSTS FindClose(OsFileInfo* info);
     static void FindClear(OsFileInfo* info);  // forgets a search without ending it
@@ -304,9 +302,9 @@ public:
     static EOSSTS SetFileTimes(const char* path, const OsTimeRecord* accessed, const OsTimeRecord* modified);
     static EOSSTS GetLink(const char* link, char* target, size_t size);
     static EOSSTS CreateLink(const char* target, const char* link, const char* description = nullptr,
-                             const char* iconfile = nullptr, int iconindex = 0, const char* folder = nullptr,
-                             int hotkey = 0, int window = 0, bool forceunique = false, bool createlinkfolder = false,
-                             bool hard = false, const char* parameters = nullptr);
+                             const char* iconfile = nullptr, int iconindex = 0, const char* folder = nullptr, int hotkey = 0,
+                             int window = 0, bool forceunique = false, bool createlinkfolder = false, bool hard = false,
+                             const char* parameters = nullptr);
 
     // ---- The loaded library ----
 
@@ -322,8 +320,7 @@ public:
 
     // ---- Monitors ----
 
-    EOSSTS MonitorStart(const char* label, const char* path, OsFileMonitorCallback callback, void* context,
-                        uint32_t events);
+    EOSSTS MonitorStart(const char* label, const char* path, OsFileMonitorCallback callback, void* context, uint32_t events);
     // Filters in lower case, separated by ';'.
     EOSSTS MonitorStart(const char* label, const char* folder, const char* filters, OsFileMonitorCallback callback,
                         void* context, uint32_t events);
@@ -355,8 +352,7 @@ public:
     static EOSSTS GetTempDir(char* folder, size_t size);
     static EOSSTS GetTempDirFromOs(char* folder, size_t size);
     // A number that changes with the tree. With optimize, a call for the same folder within 0.1 s gives 0.
-    static EOSSTS GetFolderSignature(const char* folder, uint32_t* signature, EOSFILEREDIRECTION redirection,
-                                     bool optimize);
+    static EOSSTS GetFolderSignature(const char* folder, uint32_t* signature, EOSFILEREDIRECTION redirection, bool optimize);
     // The list is a tracked block of 256 entries; one without a process name ends it.
     static EOSSTS FilesInUse(const char* const* files, OsFileAndProcess** list, bool oneperprocess, bool unused1 = false,
                              bool unused2 = false);

@@ -46,14 +46,14 @@ static_assert(offsetof(CompressFileHeader, chunklength) + sizeof(uint32_t) == kC
 constexpr size_t kCompressBlock = 65536;
 constexpr size_t kCompressMaxGrowth = 2000;  // a block that grows by more is stored as it is
 constexpr size_t kCompressChunk = 32 << 20;
-constexpr size_t kCompressSpare = 1 << 20;  // readers have that much more than a chunk
+constexpr size_t kCompressSpare = 1 << 20;         // readers have that much more than a chunk
 constexpr size_t kCompressCodingRoom = 128 << 10;  // for the block that is being coded
 static_assert(kCompressChunk / kCompressBlock * (kCompressBlock + kCompressMaxGrowth + sizeof(CompressBlockHeader)) +
-                  sizeof(CompressStreamHeader) <= kCompressChunk + kCompressSpare);
+                  sizeof(CompressStreamHeader) <=
+              kCompressChunk + kCompressSpare);
 
 // Files whose text packs well. Larger ones would take too long.
-constexpr const char* kCompressTexts[] = {".hst", ".idp", ".inf",     ".ini", ".list",
-                                          ".log", ".profile", ".txt", ".xml"};
+constexpr const char* kCompressTexts[] = {".hst", ".idp", ".inf", ".ini", ".list", ".log", ".profile", ".txt", ".xml"};
 constexpr uint64_t kCompressMaxText = 128 << 20;
 constexpr size_t kCompressLook = 32;
 
@@ -139,8 +139,7 @@ EOSSTS DecompressBlock(std::span<uint8_t> destination, uint32_t* length, const C
         *length = header.packedlength;
         return OS_STS_SUCCESS;
     case OS_FILECOMPRESSION_BWT:
-    case OS_FILECOMPRESSION_PACKBITS:
-        break;
+    case OS_FILECOMPRESSION_PACKBITS: break;
     default:
         OsLogSerious("Looks like we need to add a new decompression handler...%d", static_cast<int>(header.method));
         return OS_STS_FAIL;
@@ -246,8 +245,8 @@ EOSSTS COsFileImpl::Decompress(std::span<uint8_t> destination, uint32_t* length,
             return OS_STS_FAIL;
         }
         uint32_t count = 0;
-        const EOSSTS unpacked = DecompressBlock(destination.subspan(decoded), &count, block,
-                                                stream.subspan(at, block.packedlength), work);
+        const EOSSTS unpacked =
+            DecompressBlock(destination.subspan(decoded), &count, block, stream.subspan(at, block.packedlength), work);
         if (unpacked != OS_STS_SUCCESS)
             return unpacked;
         decoded += count;
@@ -435,8 +434,8 @@ EOSSTS COsFileImpl::Compress(COsFile& destination, uint64_t* written, const char
     return CompressReport(callback, progress, source);
 }
 
-EOSSTS COsFileImpl::Decompress(const char* destination, uint64_t* written, COsFile& source,
-                               OsFilePackageCallback callback, OsFilePackageProgress* progress)
+EOSSTS COsFileImpl::Decompress(const char* destination, uint64_t* written, COsFile& source, OsFilePackageCallback callback,
+                               OsFilePackageProgress* progress)
 {
     *written = 0;
     CompressFileHeader header = {};
@@ -459,9 +458,8 @@ EOSSTS COsFileImpl::Decompress(const char* destination, uint64_t* written, COsFi
         OsLogError("Open failed...");
         return opened;
     }
-    EOSSTS status = header.originallength <= 1
-                        ? DecompressTiny(file, source, header, callback, progress)
-                        : DecompressChunks(file, destination, source, header, callback, progress);
+    EOSSTS status = header.originallength <= 1 ? DecompressTiny(file, source, header, callback, progress)
+                                               : DecompressChunks(file, destination, source, header, callback, progress);
     if (status == OS_STS_SUCCESS && callback) {
         progress->u32ItemsDone += 1;
         status = CompressReport(callback, progress, destination);

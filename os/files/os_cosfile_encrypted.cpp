@@ -38,13 +38,15 @@ EOSSTS EncryptedStep(EOSSTS status, const char* step, bool quiet = false)
 
 }  // namespace
 
-EOSSTS COsFile::WriteFileEncrypted(const char* path, const void* data, bool quiet, bool flush, int locktimeout, size_t length)
+EOSSTS COsFile::WriteFileEncrypted(const char* path, const void* data, bool quiet, bool flush, int locktimeout,
+                                   size_t length)
 {
     OS_FORWARD(m_posfileimpl, OS_STS_FAIL);
     const long long tick = OsTimeGetPerformanceTick();
     const EncryptedTemporary plain(tick);
     const EncryptedTemporary archive(tick + 1);
-    if (const EOSSTS status = EncryptedStep(WriteFile(plain.Path(), data, quiet, false, -1, length), "OsFileWriteFile", quiet))
+    if (const EOSSTS status =
+            EncryptedStep(WriteFile(plain.Path(), data, quiet, false, -1, length), "OsFileWriteFile", quiet))
         return status;
     const EOSSTS packed = COsZip().Compress(archive.Path(), nullptr, nullptr, plain.Path(), true, nullptr, nullptr);
     if (EncryptedStep(packed, "Compress", quiet))

@@ -123,9 +123,8 @@ void OsFileInfoFromStat(OsFileInfo* info, const struct stat& status)
 {
     info->u64Size = status.st_size;
     info->eosfiletype = S_ISDIR(status.st_mode) ? OS_FILETYPE_FOLDER
-                        : S_ISFIFO(status.st_mode) || S_ISBLK(status.st_mode) || S_ISSOCK(status.st_mode)
-                            ? OS_FILETYPE_OTHER
-                            : OS_FILETYPE_FILE;
+                        : S_ISFIFO(status.st_mode) || S_ISBLK(status.st_mode) || S_ISSOCK(status.st_mode) ? OS_FILETYPE_OTHER
+                                                                                                          : OS_FILETYPE_FILE;
     info->eosfileaccess = status.st_mode & 0222 ? OS_FILEACCESS_READWRITE : OS_FILEACCESS_READ;
     COsTime::ConvertTimetToSystem(status.st_atime, &info->ostimerecordAccessed);
     COsTime::ConvertTimetToSystem(status.st_mtime, &info->ostimerecordModified);

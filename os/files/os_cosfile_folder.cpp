@@ -64,8 +64,7 @@ public:
     {
         while (const dirent* const entry = readdir(m_stream)) {
             struct stat status;
-            if (FolderIsDots(entry->d_name) ||
-                fstatat(Descriptor(), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
+            if (FolderIsDots(entry->d_name) || fstatat(Descriptor(), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
                 continue;
             mode = status.st_mode;
             return entry->d_name;
@@ -94,8 +93,7 @@ EOSSTS FolderRemove(int parent, const char* name, mode_t mode, bool recursive, b
         FolderEntries entries(parent, name);
         mode_t childmode;
         while (const char* child = entries ? entries.Next(childmode) : nullptr)
-            if (const EOSSTS removed =
-                    FolderRemove(entries.Descriptor(), child, childmode, true, force, path + "/" + child))
+            if (const EOSSTS removed = FolderRemove(entries.Descriptor(), child, childmode, true, force, path + "/" + child))
                 return removed;
     }
     if (unlinkat(parent, name, AT_REMOVEDIR) == 0)
@@ -292,18 +290,14 @@ private:
             return OS_STS_SUCCESS;
         const EOSSTS answer = Ask(info, true);
         switch (answer) {
-        case OS_STS_SUCCESS:
-            return Run(info.szPath, target.c_str());
-        case OS_STS_CANCEL:
-            return OS_STS_SUCCESS;
+        case OS_STS_SUCCESS: return Run(info.szPath, target.c_str());
+        case OS_STS_CANCEL: return OS_STS_SUCCESS;
         case OS_STS_ENDOFLIST: {
             FolderCopy rest(m_destination, true, nullptr, nullptr, false, m_overwrite);
             rest.m_busy = m_busy;
             return rest.Run(info.szPath, target.c_str());
         }
-        default:
-            OsLogSerious("Unexpected callback status: %d", answer);
-            return answer;
+        default: OsLogSerious("Unexpected callback status: %d", answer); return answer;
         }
     }
 

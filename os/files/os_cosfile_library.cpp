@@ -131,16 +131,12 @@ EOSSTS COsFile::SharedLibraryLoad(const char* library, EOSFILEOPEN open, const c
 
     void* handle = nullptr;
     switch (open) {
-    case OS_FILEOPEN_CREATE:
-        handle = LibraryOpen(file);
-        break;
+    case OS_FILEOPEN_CREATE: handle = LibraryOpen(file); break;
     case OS_FILEOPEN_EXISTING:
         OsLogDebug("dlopen(%s) - existing", file.c_str());
         handle = dlopen(file.c_str(), RTLD_LAZY | RTLD_NOLOAD);
         break;
-    default:
-        OsLogError("Unrecognized a_eosfileopen...%d", open);
-        return OS_STS_BADARG;
+    default: OsLogError("Unrecognized a_eosfileopen...%d", open); return OS_STS_BADARG;
     }
     if (handle) {
         m_posfileimpl->m_pvLibrary = handle;
@@ -183,17 +179,10 @@ void* COsFile::SharedLibraryGetProc(const char* procedure, void* library, EOSFIL
 
     std::string symbol;
     switch (mangle) {
-    case OS_FILEMANGLE_NONE:
-        return dlsym(library, procedure);
-    case OS_FILEMANGLE_XMLCALLBACK:
-        symbol = LibraryMemberSymbol(procedure, "OsXmlCallback");
-        break;
-    case OS_FILEMANGLE_SIMCALLBACK:
-        symbol = LibrarySimulationSymbol(procedure);
-        break;
-    default:
-        OsLogSerious("Unrecognized %d...", mangle);
-        return nullptr;
+    case OS_FILEMANGLE_NONE: return dlsym(library, procedure);
+    case OS_FILEMANGLE_XMLCALLBACK: symbol = LibraryMemberSymbol(procedure, "OsXmlCallback"); break;
+    case OS_FILEMANGLE_SIMCALLBACK: symbol = LibrarySimulationSymbol(procedure); break;
+    default: OsLogSerious("Unrecognized %d...", mangle); return nullptr;
     }
     if (symbol.empty()) {
         OsLogSerious("Badly constructed szProcedure...<%s>", procedure);

@@ -54,8 +54,7 @@ void MonitorFreeSnapshot(OsFileSnapshot*& list)
 
 OsFileMonitor::OsFileMonitor(COsFile* owner, const char* label, const char* path, OsFileMonitorCallback callback,
                              void* context, uint32_t events)
-    : m_owner(owner), m_label(label ? label : ""), m_path(path), m_callback(callback), m_context(context),
-      m_events(events)
+    : m_owner(owner), m_label(label ? label : ""), m_path(path), m_callback(callback), m_context(context), m_events(events)
 {
 }
 
@@ -122,8 +121,8 @@ EOSSTS OsFileMonitor::Start()
     if (m_stopped)
         return OS_STS_CANCEL;
 
-    const std::string name = m_filters.empty() ? "monitorfile-" + m_path.substr(m_path.rfind('/') + 1)
-                                               : "monitorfolder-" + m_label;
+    const std::string name =
+        m_filters.empty() ? "monitorfile-" + m_path.substr(m_path.rfind('/') + 1) : "monitorfolder-" + m_label;
     const EOSSTS started = m_thread->Start(name.c_str(), ThreadProc, this);
     OsLogDebug("file>>> <%s> %llu", m_label.c_str(), COsThread::GetThreadId());
     return started;
@@ -255,8 +254,8 @@ bool OsFileMonitor::SnapshotCompare(OsFileSnapshot** copy)
     for (Snapshot& entry : m_snapshot)
         entry.seen = false;
     ForEachFile([&](const char* path) {
-        const auto known = std::find_if(m_snapshot.begin(), m_snapshot.end(),
-                                        [path](const Snapshot& entry) { return entry.path == path; });
+        const auto known =
+            std::find_if(m_snapshot.begin(), m_snapshot.end(), [path](const Snapshot& entry) { return entry.path == path; });
         uint16_t checksum = 0;
         const bool read = MonitorChecksum(path, checksum);
         if (known == m_snapshot.end()) {
@@ -375,9 +374,9 @@ EOSSTS COsFile::MonitorGetInfo(bool* starting, char* path, size_t size, EOSSTS* 
                                void** context, OsFileMonitorEvent* event)
 {
     OS_FORWARD(m_posfileimpl, OS_STS_FAIL);
-    const std::shared_ptr<OsFileMonitor> monitor =
-        m_posfileimpl->m_monitor ? m_posfileimpl->m_monitor
-                                 : std::make_shared<OsFileMonitor>(this, "", "", nullptr, nullptr, 0);
+    const std::shared_ptr<OsFileMonitor> monitor = m_posfileimpl->m_monitor
+                                                       ? m_posfileimpl->m_monitor
+                                                       : std::make_shared<OsFileMonitor>(this, "", "", nullptr, nullptr, 0);
     monitor->GetInfo(starting, path, size, status, callback, context, event);
     return OS_STS_SUCCESS;
 }

@@ -34,9 +34,8 @@ EOSSTS PackageOpen(COsFile& file, const char* source)
         if (attempt > 0)
             COsTime::Sleep(kPackageOpenPauseMs, OS_UNIT, __LINE__);
         opened = file.Open(source, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READ);
-        if (opened != OS_STS_FILE_INUSE ||
-            std::any_of(std::begin(kPackageKeptFiles), std::end(kPackageKeptFiles),
-                        [&](const char* kept) { return strstr(source, kept) != nullptr; }))
+        if (opened != OS_STS_FILE_INUSE || std::any_of(std::begin(kPackageKeptFiles), std::end(kPackageKeptFiles),
+                                                       [&](const char* kept) { return strstr(source, kept) != nullptr; }))
             break;
     }
     return opened;
@@ -105,14 +104,10 @@ EOSSTS PackageReadContents(COsFile& package, const char* path, uint64_t size, Pa
 std::string PackageAppendedFolder(EOSFILEPACKAGE mode, const std::string& first)
 {
     switch (first.empty() ? OS_FILEPACKAGE_APPEND : mode) {
-    case OS_FILEPACKAGE_APPENDEXTRA:
-        return first + "/extra";
-    case OS_FILEPACKAGE_APPENDLOCALLOW:
-        return first + "_locallow";
-    case OS_FILEPACKAGE_APPENDNORMAL:
-        return first + "_normal";
-    default:
-        return "";
+    case OS_FILEPACKAGE_APPENDEXTRA: return first + "/extra";
+    case OS_FILEPACKAGE_APPENDLOCALLOW: return first + "_locallow";
+    case OS_FILEPACKAGE_APPENDNORMAL: return first + "_normal";
+    default: return "";
     }
 }
 
@@ -129,7 +124,8 @@ EOSSTS COsFileImpl::PackageQvlogOpenFile(OsFilePackageData& data, const char* so
 
     const std::string copy = PackageLogFile("copy.tmp");
     const bool copied = COsFile::Copy(source, copy.c_str()) == OS_STS_SUCCESS;
-    if (copied && data.file.Open(copy.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READ) == OS_STS_SUCCESS) {
+    if (copied &&
+        data.file.Open(copy.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READ) == OS_STS_SUCCESS) {
         COsString::SStrCpy(temporary, size, copy.c_str());
         return OS_STS_SUCCESS;
     }
@@ -252,8 +248,8 @@ EOSSTS PackageWriteItem(OsFilePackageData& data, COsFile& package, const OsFileP
     }
     if (!source.path)
         return PackageCountDone(data, item);
-    const EOSSTS compressed = COsFileImpl::Compress(package, &chunk.u64Size, source.path, compression, data.callback,
-                                                    &data.progress, &item.size);
+    const EOSSTS compressed =
+        COsFileImpl::Compress(package, &chunk.u64Size, source.path, compression, data.callback, &data.progress, &item.size);
     if (compressed != OS_STS_SUCCESS) {
         if (compressed == OS_STS_CANCEL)
             OsLogDebug("Compress cancelled...<%s>", path);
@@ -421,8 +417,8 @@ EOSSTS PackageUnpackFolder(const char* path, const OsFilePackageChunk& chunk, bo
     return set;
 }
 
-EOSSTS PackageUnpackFile(const char* path, const OsFilePackageChunk& chunk, COsFile& package,
-                         OsFilePackageCallback callback, OsFilePackageProgress* progress)
+EOSSTS PackageUnpackFile(const char* path, const OsFilePackageChunk& chunk, COsFile& package, OsFilePackageCallback callback,
+                         OsFilePackageProgress* progress)
 {
     COsFile::Delete(path, OS_FILETYPE_FILE);  // it may be read-only, or a link to somewhere else
     if (chunk.u64Size > 0) {
@@ -468,9 +464,8 @@ EOSSTS PackageUnpackItem(const char* folder, const OsFilePackageChunk& chunk, bo
     if (status == OS_STS_SUCCESS) {
         // A package replaces the folder that it holds, but never the one that it is unpacked into.
         const bool replace = replacefolder && name.find_first_not_of("./\\") != std::string::npos;
-        status = chunk.u32OsFileType == OS_FILETYPE_FOLDER
-                     ? PackageUnpackFolder(path, chunk, replace)
-                     : PackageUnpackFile(path, chunk, package, callback, progress);
+        status = chunk.u32OsFileType == OS_FILETYPE_FOLDER ? PackageUnpackFolder(path, chunk, replace)
+                                                           : PackageUnpackFile(path, chunk, package, callback, progress);
     }
     if (status != OS_STS_SUCCESS)
         OsLogDebug("Cancel requested...<%s>", path);

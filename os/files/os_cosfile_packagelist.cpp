@@ -107,7 +107,8 @@ EOSSTS COsFileImpl::PackageAddItem(OsFilePackageData& data, const OsFileInfo& in
         return OS_STS_LOWMEMORY;
     }
     const uint64_t size = info.eosfiletype == OS_FILETYPE_FOLDER ? 0 : info.u64Size;
-    *item = {info.szPath, ListJoin(data.prefix, info.szName), size, info.eosfiletype, info.eosfileaccess, data.remove, image};
+    *item = {info.szPath, ListJoin(data.prefix, info.szName), size, info.eosfiletype, info.eosfileaccess, data.remove,
+             image};
     // What goes into a bundle of its own is packed a second time with it.
     const uint32_t times = OsFilePackageSpecialFolder(info.szPath).empty() ? 1 : 2;
     data.progress.u32TotalItems += times;

@@ -98,7 +98,8 @@ void COsFile::PathRemoveTrailingSlash(char* path)
 void COsFile::PathSet(char* path, size_t size, const char* source)
 {
     if (!path || !source) {
-        OsLogSerious("null argument...%p %d", static_cast<void*>(path), static_cast<int>(reinterpret_cast<intptr_t>(source)));
+        OsLogSerious("null argument...%p %d", static_cast<void*>(path),
+                     static_cast<int>(reinterpret_cast<intptr_t>(source)));
         return;
     }
     const size_t length = strlen(source);
@@ -228,8 +229,8 @@ int COsFile::PathRedirection(bool on)
 void COsFile::GetSafeFileName(char* safe, size_t size, const char* name)
 {
     if (!safe || !size || !name) {
-        OsLogError("GetSafeFileName failed (bad argument)...%p %u %p", static_cast<void*>(safe),
-                   static_cast<unsigned>(size), static_cast<const void*>(name));
+        OsLogError("GetSafeFileName failed (bad argument)...%p %u %p", static_cast<void*>(safe), static_cast<unsigned>(size),
+                   static_cast<const void*>(name));
         return;
     }
     if (strlen(name) >= size) {

@@ -118,8 +118,7 @@ EOSSTS COsFile::GetLogTempName(const char* suffix, char* name, size_t size, bool
     OsTimeRecord now;
     if (time && COsTime::GetLocalTime(&now) == OS_STS_SUCCESS) {
         if (milliseconds)
-            COsString::SStrPrintf(text, sizeof(text), "%.2d%.2d%.2d%.4d", now.hour, now.minute, now.second,
-                                  now.millisecond);
+            COsString::SStrPrintf(text, sizeof(text), "%.2d%.2d%.2d%.4d", now.hour, now.minute, now.second, now.millisecond);
         else
             COsString::SStrPrintf(text, sizeof(text), "%.2d%.2d%.2d", now.hour, now.minute, now.second);
     }
@@ -196,8 +195,7 @@ EOSSTS COsFile::GetFolderSignature(const char* folder, uint32_t* signature, EOSF
         if (strcmp(entry.szName, ".") != 0 && strcmp(entry.szName, "..") != 0) {
             char modified[32] = "";
             COsTime::GetStringTime(&entry.ostimerecordModified, modified, sizeof(modified));
-            const std::string text =
-                std::to_string(++count) + entry.szName + std::to_string(entry.u64Size) + modified;
+            const std::string text = std::to_string(++count) + entry.szName + std::to_string(entry.u64Size) + modified;
             sum = COsMem::Checksum32Fast(text.data(), text.size(), true, sum);
             if (entry.eosfiletype == OS_FILETYPE_FOLDER) {
                 if (levels.size() >= kTempSignatureLevels)
@@ -221,8 +219,7 @@ EOSSTS COsFile::GetFolderSignature(const char* folder, uint32_t* signature, EOSF
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsFile::FilesInUse(const char* const* files, OsFileAndProcess** list, bool oneperprocess, bool unused1,
-                           bool unused2)
+EOSSTS COsFile::FilesInUse(const char* const* files, OsFileAndProcess** list, bool oneperprocess, bool unused1, bool unused2)
 {
     if (!files || !list) {
         OsLogError("null argument...");

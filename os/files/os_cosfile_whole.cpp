@@ -14,12 +14,12 @@ namespace {
 constexpr size_t kWholeGrowth = 4096;  // of the text of a file below /proc, whose size nobody knows
 
 // Failures that the caller expects are only worth a detail line.
-#define WHOLE_LOG_FAILURE(quiet, ...)     \
-    do {                                  \
-        if (quiet)                        \
-            OsLogDebug(__VA_ARGS__);      \
-        else                              \
-            OsLogError(__VA_ARGS__);      \
+#define WHOLE_LOG_FAILURE(quiet, ...) \
+    do {                              \
+        if (quiet)                    \
+            OsLogDebug(__VA_ARGS__);  \
+        else                          \
+            OsLogError(__VA_ARGS__);  \
     } while (0)
 
 // Whoever reads or writes a shared file as a whole holds its first byte meanwhile.
@@ -194,8 +194,8 @@ EOSSTS COsFile::WriteFile(const char* path, const void* data, bool quiet, bool f
     return onlyifchanged ? OS_STS_UPDATE : OS_STS_SUCCESS;
 }
 
-EOSSTS COsFile::WaitForFile(const char* path, int timeout, int interval, char** data, size_t* size,
-                            const char* condition, size_t length, COsThread* thread)
+EOSSTS COsFile::WaitForFile(const char* path, int timeout, int interval, char** data, size_t* size, const char* condition,
+                            size_t length, COsThread* thread)
 {
     OsLogDebug("WaitForFile: <%s> %d %d (%s %d)", path ? path : "(null)", timeout, interval,
                condition ? condition : "(null)", static_cast<int>(length));

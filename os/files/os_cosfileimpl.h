@@ -45,8 +45,8 @@ public:
     // ---- The open file ----
 
     OsDescriptor m_descriptor;
-    char m_szName[512] = "";                              // stays after Close
-    EOSFILEOPEN m_eosfileopen = OS_FILEOPEN_EXISTING;     // as it was asked for
+    char m_szName[512] = "";                           // stays after Close
+    EOSFILEOPEN m_eosfileopen = OS_FILEOPEN_EXISTING;  // as it was asked for
     bool m_blLocksOwnedByFile = false;
     std::array<OsFileLockSlot, 64> m_aosfilelockslot{};
     OsSpinWord m_pvSlotLock = nullptr;  // guards the search of a slot only

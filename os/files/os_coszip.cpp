@@ -110,9 +110,8 @@ EOSSTS COsZip::CompressStart(const char* archive, const char* password, bool nam
     return m_poszipimpl->CompressStart(archive, password, nameentries);
 }
 
-EOSSTS COsZip::CompressItem(OsFileInfo* info, bool deflate, OsFilePackageCallback callback,
-                            OsFilePackageProgress* progress, void** view, const char* password, const char* name,
-                            const char* commenttype)
+EOSSTS COsZip::CompressItem(OsFileInfo* info, bool deflate, OsFilePackageCallback callback, OsFilePackageProgress* progress,
+                            void** view, const char* password, const char* name, const char* commenttype)
 {
     OS_FORWARD(m_poszipimpl, OS_STS_FAIL);
     if (!info) {

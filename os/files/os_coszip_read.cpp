@@ -104,7 +104,8 @@ private:
 bool ZipRead(COsFile& file, uint64_t offset, void* buffer, size_t length)
 {
     size_t count = 0;
-    return offset <= INT64_MAX && file.SetFilePointer64(OS_FILEPOINTER_BEGIN, static_cast<int64_t>(offset)) == OS_STS_SUCCESS &&
+    return offset <= INT64_MAX &&
+           file.SetFilePointer64(OS_FILEPOINTER_BEGIN, static_cast<int64_t>(offset)) == OS_STS_SUCCESS &&
            (length == 0 || file.Read(buffer, length, &count) == OS_STS_SUCCESS) && count == length;
 }
 
@@ -182,7 +183,12 @@ bool ZipTakeRecord(std::string_view& text, ZipRecord& record)
         return false;
     record = {std::string(text.substr(0, header.namelength)),
               std::string(text.substr(header.namelength + header.extralength, header.commentlength)),
-              header.offset, header.size, header.packedsize, header.crc, header.attributes, header.method};
+              header.offset,
+              header.size,
+              header.packedsize,
+              header.crc,
+              header.attributes,
+              header.method};
     const std::string_view extra = text.substr(header.namelength, header.extralength);
     text.remove_prefix(header.namelength + header.extralength + header.commentlength);
     const bool needs64 = header.size == kZipUse64 || header.packedsize == kZipUse64 || header.offset == kZipUse64;
@@ -230,9 +236,14 @@ bool ZipIsBundle(const std::string& comment)
 
 void ZipSetTimes(const char* path, uint16_t time, uint16_t date, uint32_t attributes)
 {
-    const OsTimeRecord local = {static_cast<uint16_t>(1980 + (date >> 9)), static_cast<uint16_t>(date >> 5 & 15), 0,
-                                static_cast<uint16_t>(date & 31),          static_cast<uint16_t>(time >> 11),
-                                static_cast<uint16_t>(time >> 5 & 63),     static_cast<uint16_t>((time & 31) * 2), 0};
+    const OsTimeRecord local = {static_cast<uint16_t>(1980 + (date >> 9)),
+                                static_cast<uint16_t>(date >> 5 & 15),
+                                0,
+                                static_cast<uint16_t>(date & 31),
+                                static_cast<uint16_t>(time >> 11),
+                                static_cast<uint16_t>(time >> 5 & 63),
+                                static_cast<uint16_t>((time & 31) * 2),
+                                0};
     OsTimeRecord system = {};
     if (local.month && local.day && COsTime::ConvertLocalToSystem(&system, &local) == OS_STS_SUCCESS)
         COsFile::SetFileTimes(path, &system, &system);
@@ -433,8 +444,7 @@ EOSSTS COsZipImpl::Extract(COsFile& archive, const ZipRecord& record, const ZipL
 }
 
 EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const ZipLocalHeader& local, const char* path,
-                               const std::string& password, OsFilePackageCallback callback,
-                               OsFilePackageProgress* progress)
+                               const std::string& password, OsFilePackageCallback callback, OsFilePackageProgress* progress)
 {
     COsFile file;
     if (const EOSSTS opened = file.Open(path, OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE)) {
@@ -451,8 +461,8 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
         if (const EOSSTS started = ZipStartCipher(archive, local, password, at, left, cipher))
             return started;
     // Bundles below a "logviewer" folder may stand as they are although their entries say that they are deflated.
-    const bool asis = record.packedsize == record.size && strstr(path, "/logviewer/") &&
-                      COsString::StrEndsWith(path, ".qvlog.zip", true);
+    const bool asis =
+        record.packedsize == record.size && strstr(path, "/logviewer/") && COsString::StrEndsWith(path, ".qvlog.zip", true);
     std::optional<ZipInflater> inflater;
     if (record.method == kZipDeflated && !asis) {
         inflater.emplace();
@@ -472,8 +482,7 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
         }
         if (cipher)
             cipher->Decrypt(piece);
-        const EOSSTS status =
-            inflater ? inflater->Inflate(piece, {m_output.get(), kPiece}, target) : target.Put(piece);
+        const EOSSTS status = inflater ? inflater->Inflate(piece, {m_output.get(), kPiece}, target) : target.Put(piece);
         if (status != OS_STS_SUCCESS)
             return status;
     }

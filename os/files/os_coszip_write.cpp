@@ -24,8 +24,8 @@ constexpr int kZipMemoryLevel = 8;
 
 class ZipDeflater {
 public:
-    ZipDeflater() : m_status(deflateInit2(&m_stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, kZipMemoryLevel,
-                                          Z_DEFAULT_STRATEGY))
+    ZipDeflater()
+        : m_status(deflateInit2(&m_stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, kZipMemoryLevel, Z_DEFAULT_STRATEGY))
     {
     }
     ~ZipDeflater() { deflateEnd(&m_stream); }
@@ -109,7 +109,8 @@ void ZipAppend(std::string& text, const Record& record)
 // The content of an entry, read piece by piece.
 class ZipSource {
 public:
-    ZipSource(const OsFileInfo& info, std::span<uint8_t> buffer) : m_path(info.szPath), m_size(info.u64Size), m_buffer(buffer)
+    ZipSource(const OsFileInfo& info, std::span<uint8_t> buffer)
+        : m_path(info.szPath), m_size(info.u64Size), m_buffer(buffer)
     {
         if (m_file.Open(info.szPath, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE) == OS_STS_SUCCESS)
             return;
@@ -222,12 +223,11 @@ EOSSTS COsZipImpl::WriteLocalHeader(const ZipEntry& entry)
     const bool is64 = ZipIsLocal64(entry);
     const bool empty = entry.size == 0;
     std::string text;
-    ZipAppend(text, ZipLocalHeader{ZipLocalHeader::kSignature, kZipVersion, entry.flags, entry.method, entry.time,
-                                   entry.date, entry.crc,
-                                   is64 && !empty ? kZipUse64 : static_cast<uint32_t>(entry.packedsize),
-                                   is64 && !empty ? kZipUse64 : static_cast<uint32_t>(entry.size),
-                                   static_cast<uint16_t>(entry.name.size()),
-                                   static_cast<uint16_t>(is64 ? sizeof(ZipExtra64) : 0)});
+    ZipAppend(text, ZipLocalHeader{
+                        ZipLocalHeader::kSignature, kZipVersion, entry.flags, entry.method, entry.time, entry.date,
+                        entry.crc, is64 && !empty ? kZipUse64 : static_cast<uint32_t>(entry.packedsize),
+                        is64 && !empty ? kZipUse64 : static_cast<uint32_t>(entry.size),
+                        static_cast<uint16_t>(entry.name.size()), static_cast<uint16_t>(is64 ? sizeof(ZipExtra64) : 0)});
     text += entry.name;
     if (is64)
         ZipAppend(text, ZipMakeExtra64(entry));
@@ -239,15 +239,13 @@ void COsZipImpl::AddToDirectory(const ZipEntry& entry)
     uint64_t end = 0;
     m_archive.GetFilePointer64(&end);
     const bool is64 = entry.size >= kZipUse64 || end >= kZipUse64;
-    ZipAppend(m_directory,
-              ZipDirectoryHeader{ZipDirectoryHeader::kSignature, kZipVersion, kZipVersion, entry.flags, entry.method,
-                                 entry.time, entry.date, entry.crc,
-                                 is64 ? kZipUse64 : static_cast<uint32_t>(entry.packedsize),
-                                 is64 ? kZipUse64 : static_cast<uint32_t>(entry.size),
-                                 static_cast<uint16_t>(entry.name.size()),
-                                 static_cast<uint16_t>(is64 ? sizeof(ZipExtra64) : 0),
-                                 static_cast<uint16_t>(entry.comment.size()), 0, 0, entry.attributes,
-                                 is64 ? kZipUse64 : static_cast<uint32_t>(entry.offset)});
+    ZipAppend(
+        m_directory,
+        ZipDirectoryHeader{ZipDirectoryHeader::kSignature, kZipVersion, kZipVersion, entry.flags, entry.method, entry.time,
+                           entry.date, entry.crc, is64 ? kZipUse64 : static_cast<uint32_t>(entry.packedsize),
+                           is64 ? kZipUse64 : static_cast<uint32_t>(entry.size), static_cast<uint16_t>(entry.name.size()),
+                           static_cast<uint16_t>(is64 ? sizeof(ZipExtra64) : 0), static_cast<uint16_t>(entry.comment.size()),
+                           0, 0, entry.attributes, is64 ? kZipUse64 : static_cast<uint32_t>(entry.offset)});
     m_directory += entry.name;
     if (is64)
         ZipAppend(m_directory, ZipMakeExtra64(entry));
@@ -296,8 +294,7 @@ EOSSTS COsZipImpl::WriteData(ZipEntry& entry, ZipSource& source, bool deflate, c
             return OS_STS_FAIL;
         crc = COsMem::Checksum32Fast(piece.data(), piece.size(), at > 0, crc);
         const bool last = at + piece.size() == source.Size();
-        if (const EOSSTS written =
-                deflater ? deflater->Deflate(piece, last, {m_output.get(), kPiece}, put) : put(piece))
+        if (const EOSSTS written = deflater ? deflater->Deflate(piece, last, {m_output.get(), kPiece}, put) : put(piece))
             return written;
         unreported += piece.size();
         if (callback && (unreported == kWindow || last)) {
@@ -338,9 +335,7 @@ EOSSTS COsZipImpl::CompressItem(const OsFileInfo& info, bool deflate, OsFilePack
     if (folder && !entry.name.ends_with('/'))
         entry.name += '/';
     entry.comment = ZipEntryComment(commenttype);
-    entry.attributes = folder                                          ? kZipFolder
-                       : info.eosfileaccess == OS_FILEACCESS_READ ? kZipFile | kZipReadOnly
-                                                                  : kZipFile;
+    entry.attributes = folder ? kZipFolder : info.eosfileaccess == OS_FILEACCESS_READ ? kZipFile | kZipReadOnly : kZipFile;
     OsTimeRecord time = {};
     COsTime::ConvertSystemToLocal(&time, &info.ostimerecordModified);
     entry.time = static_cast<uint16_t>(time.hour << 11 | time.minute << 5 | time.second / 2);

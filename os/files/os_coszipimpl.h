@@ -198,8 +198,8 @@ public:
     // ---- Reading ----
 
     static EOSSTS FindDirectory(const char* archive, COsFile& file, ZipDirectory& directory);
-    EOSSTS Decompress(const char* archive, const std::string& password, const char* folder,
-                      OsFilePackageCallback callback, OsFilePackageProgress* progress, bool moveup);
+    EOSSTS Decompress(const char* archive, const std::string& password, const char* folder, OsFilePackageCallback callback,
+                      OsFilePackageProgress* progress, bool moveup);
 
     std::string m_archivename;
     std::string m_password;

@@ -36,7 +36,7 @@ constexpr size_t kPgContentsVersionOffset = 70;
 bool PgHasContentsVersion(uint32_t model)
 {
     return std::any_of(std::begin(kPgVersionedModels), std::end(kPgVersionedModels),
-                       [model](const uint32_t (&range)[2]) { return model >= range[0] && model <= range[1]; });
+                       [model](const uint32_t(&range)[2]) { return model >= range[0] && model <= range[1]; });
 }
 
 // The name in the folder of the package.
@@ -179,30 +179,18 @@ EPGSTS CPackage::Get(EPGFIELD field, void* destination, size_t length)
     const PgPackageRecord& package = m_table->package;
     const PgFileRecord& file = m_table->files[m_file - 1];
     switch (field) {
-    case PG_FIELD_CONTENTSVERSION:
-        return copy(file.contentsversion, sizeof(file.contentsversion));
-    case PG_FIELD_DESCRIPTION:
-        return copy(file.description, sizeof(file.description));
-    case PG_FIELD_DESTINATION:
-        return number(file.destination);
-    case PG_FIELD_NAME:
-        return copy(file.name, sizeof(file.name));
-    case PG_FIELD_SIZE:
-        return number(file.size);
-    case PG_FIELD_TYPE:
-        return number(file.type);
-    case PG_FIELD_VERSION:
-        return copy(file.version, sizeof(file.version));
-    case PG_FIELD_PACKAGEMODEL:
-        return number(package.model);
-    case PG_FIELD_PACKAGEDESCRIPTION:
-        return copy(package.description, sizeof(package.description));
-    case PG_FIELD_PACKAGETYPE:
-        return number(package.type);
-    case PG_FIELD_PACKAGEVERSION:
-        return copy(package.version, sizeof(package.version));
-    default:
-        break;
+    case PG_FIELD_CONTENTSVERSION: return copy(file.contentsversion, sizeof(file.contentsversion));
+    case PG_FIELD_DESCRIPTION: return copy(file.description, sizeof(file.description));
+    case PG_FIELD_DESTINATION: return number(file.destination);
+    case PG_FIELD_NAME: return copy(file.name, sizeof(file.name));
+    case PG_FIELD_SIZE: return number(file.size);
+    case PG_FIELD_TYPE: return number(file.type);
+    case PG_FIELD_VERSION: return copy(file.version, sizeof(file.version));
+    case PG_FIELD_PACKAGEMODEL: return number(package.model);
+    case PG_FIELD_PACKAGEDESCRIPTION: return copy(package.description, sizeof(package.description));
+    case PG_FIELD_PACKAGETYPE: return number(package.type);
+    case PG_FIELD_PACKAGEVERSION: return copy(package.version, sizeof(package.version));
+    default: break;
     }
 
     EPGSTS status = PG_STS_SUCCESS;

@@ -64,8 +64,7 @@ public:
     EPGSTS Pack();    // from the package's folder
 
     // The next bytes of the files with that destination, one file after the other; length 0 ends the stream early.
-    EPGSTS GetPacket(void* buffer, size_t length, size_t* read, int* percent, bool* endoffile,
-                     EPGDESTINATION destination);
+    EPGSTS GetPacket(void* buffer, size_t length, size_t* read, int* percent, bool* endoffile, EPGDESTINATION destination);
 
     static void BaseNameFromDir(const char* folder, char* name);  // separated by backslashes; 512 bytes
 

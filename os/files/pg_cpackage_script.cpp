@@ -248,12 +248,9 @@ EPGSTS CPackage::ParseScriptData(char* text)
             return Fail(kOperation, "Unexpected line %ld: %s", current, shown.c_str());
         const std::string_view value = ScriptUnquote(ScriptTrim(line.substr(equals + 1)));
         switch (ScriptSet(m_table->package, file, ScriptTrim(line.substr(0, equals)), value)) {
-        case ScriptFault::kNone:
-            break;
-        case ScriptFault::kField:
-            return Fail(kOperation, "Invalid field on line %ld: %s", current, shown.c_str());
-        case ScriptFault::kValue:
-            return Fail(kOperation, "Invalid value on line %ld: %s", current, shown.c_str());
+        case ScriptFault::kNone: break;
+        case ScriptFault::kField: return Fail(kOperation, "Invalid field on line %ld: %s", current, shown.c_str());
+        case ScriptFault::kValue: return Fail(kOperation, "Invalid value on line %ld: %s", current, shown.c_str());
         case ScriptFault::kUnknownField:
             return Fail(kOperation, "Unrecognized field on line %ld: %s", current, shown.c_str());
         case ScriptFault::kUnknownValue:

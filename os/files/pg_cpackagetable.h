@@ -32,8 +32,8 @@ struct PgPackageRecord {
 static_assert(sizeof(PgPackageRecord) == 256);
 
 struct PgFileRecord {
-    char name[64];  // empty behind the last file
-    uint32_t type;  // EPGTYPE
+    char name[64];         // empty behind the last file
+    uint32_t type;         // EPGTYPE
     uint32_t destination;  // EPGDESTINATION
     uint32_t offset;
     uint32_t size;

@@ -14,10 +14,9 @@ COsImage::~COsImage()
 }
 
 EOSSTS COsImage::Create(const char* a_szFilename, const char* a_szReportImage, bool a_bTemporary, bool a_bKeepMapped,
-                        EOSIMAGEFILEFORMAT a_eosimagefileformat, EOSIMAGEMULTIPAGE a_eosimagemultipage,
-                        bool a_bDirectFile, bool a_bIccProfile, uint64_t a_u64DataOffset, const char* a_szPfxFile,
-                        const char* a_szPfxPassword, const char* a_szEncryptionProfile, bool a_bSign, bool a_bDateTime,
-                        bool a_bHeaderOnly)
+                        EOSIMAGEFILEFORMAT a_eosimagefileformat, EOSIMAGEMULTIPAGE a_eosimagemultipage, bool a_bDirectFile,
+                        bool a_bIccProfile, uint64_t a_u64DataOffset, const char* a_szPfxFile, const char* a_szPfxPassword,
+                        const char* a_szEncryptionProfile, bool a_bSign, bool a_bDateTime, bool a_bHeaderOnly)
 {
     OS_FORWARD(m_posimageimpl, OS_STS_FAIL);
     return m_posimageimpl->Create(a_szFilename, a_szReportImage, {a_bTemporary, a_bKeepMapped, a_bDirectFile},

@@ -95,8 +95,8 @@ public:
     static EOSSTS ConvertReportimageToTiff(char* a_szReportImage, size_t a_sizetReportImage, bool a_bSkipJpeg);
     static EOSSTS CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer, size_t* a_psizetTotal,
                                           const void* a_pvData, uint32_t a_u32ImageSize, uint32_t a_u32Width,
-                                          uint32_t a_u32Height, uint32_t a_u32Resolution,
-                                          EOSIMAGEFORMAT a_eosimageformat, int a_iBitsPerSample, int a_iSamplesPerPixel,
+                                          uint32_t a_u32Height, uint32_t a_u32Resolution, EOSIMAGEFORMAT a_eosimageformat,
+                                          int a_iBitsPerSample, int a_iSamplesPerPixel,
                                           EOSIMAGECOMPRESSION a_eosimagecompression, bool a_bPixels);
     static EOSSTS CreateTiffFileFromData(const char* a_szFilename, const void* a_pvData, uint32_t a_u32ImageSize,
                                          uint32_t a_u32Width, uint32_t a_u32Height, uint32_t a_u32Resolution,

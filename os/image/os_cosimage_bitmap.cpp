@@ -156,9 +156,9 @@ EOSSTS COsImageImpl::CreateBitmap(const char* name, const OsImageTarget& target,
         OsLogSerious("Write header failed...");
         return OS_STS_FAIL;
     }
-    const EOSSTS status = WriteBitmapRows(output, data, stored == padded ? padded : packed, static_cast<uint32_t>(packed),
-                                          static_cast<uint32_t>(padded), bottomup,
-                                          !compressed && m_eosimageformat == OS_IMAGEFORMAT_RGB24);
+    const EOSSTS status =
+        WriteBitmapRows(output, data, stored == padded ? padded : packed, static_cast<uint32_t>(packed),
+                        static_cast<uint32_t>(padded), bottomup, !compressed && m_eosimageformat == OS_IMAGEFORMAT_RGB24);
     if (status != OS_STS_SUCCESS)
         return status;
     output.Close();

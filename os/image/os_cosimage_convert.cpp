@@ -60,15 +60,15 @@ EOSSTS COsImage::ConvertReportimageToTiff(char* a_szReportImage, size_t a_sizetR
     const std::string name = OsImageGetElement(a_szReportImage, "imagefilename").value_or("");
     const std::string sizetext = OsImageGetElement(a_szReportImage, "imagesize").value_or("");
     const size_t size = strtoul(sizetext.c_str(), nullptr, 10);
-    const std::string file = std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/tiffheader." + std::to_string(OsTimeGetPerformanceTick());
+    const std::string file =
+        std::string(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) + "/tiffheader." + std::to_string(OsTimeGetPerformanceTick());
     OsPtr<uint8_t> header(OsAlloc(kConvertHeader));
     if (!header) {
         OsLogError("OsMemAlloc failed...");
         return OS_STS_LOWMEMORY;
     }
     size_t length = 0;
-    if (const EOSSTS status =
-            ConvertMakeHeader(file.c_str(), a_szReportImage, true, header.get(), kConvertHeader, &length);
+    if (const EOSSTS status = ConvertMakeHeader(file.c_str(), a_szReportImage, true, header.get(), kConvertHeader, &length);
         status != OS_STS_SUCCESS)
         return status;
 
@@ -103,11 +103,10 @@ EOSSTS COsImage::ConvertReportimageToTiff(char* a_szReportImage, size_t a_sizetR
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsImage::CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer, size_t* a_psizetTotal,
-                                         const void* a_pvData, uint32_t a_u32ImageSize, uint32_t a_u32Width,
-                                         uint32_t a_u32Height, uint32_t a_u32Resolution, EOSIMAGEFORMAT a_eosimageformat,
-                                         int a_iBitsPerSample, int a_iSamplesPerPixel,
-                                         EOSIMAGECOMPRESSION a_eosimagecompression, bool a_bPixels)
+EOSSTS COsImage::CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer, size_t* a_psizetTotal, const void* a_pvData,
+                                         uint32_t a_u32ImageSize, uint32_t a_u32Width, uint32_t a_u32Height,
+                                         uint32_t a_u32Resolution, EOSIMAGEFORMAT a_eosimageformat, int a_iBitsPerSample,
+                                         int a_iSamplesPerPixel, EOSIMAGECOMPRESSION a_eosimagecompression, bool a_bPixels)
 {
     if (!a_pvBuffer || !a_psizetTotal || !a_pvData) {
         OsLogError("bad argument...");
@@ -115,9 +114,9 @@ EOSSTS COsImage::CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer,
     }
     *a_psizetTotal = 0;
     char report[kConvertReport];
-    if (const EOSSTS status = CreateReportImage(report, sizeof report, nullptr, a_u32ImageSize, a_u32Width, a_u32Height,
-                                                a_u32Resolution, a_eosimageformat, a_iBitsPerSample, a_iSamplesPerPixel,
-                                                a_eosimagecompression, a_bPixels);
+    if (const EOSSTS status =
+            CreateReportImage(report, sizeof report, nullptr, a_u32ImageSize, a_u32Width, a_u32Height, a_u32Resolution,
+                              a_eosimageformat, a_iBitsPerSample, a_iSamplesPerPixel, a_eosimagecompression, a_bPixels);
         status != OS_STS_SUCCESS)
         return status;
     char file[512];
@@ -150,9 +149,8 @@ EOSSTS COsImage::CreateTiffFileFromData(const char* a_szFilename, const void* a_
     CreateReportImage(report, sizeof report, nullptr, a_u32ImageSize, a_u32Width, a_u32Height, a_u32Resolution,
                       a_eosimageformat, a_iBitsPerSample, a_iSamplesPerPixel, a_eosimagecompression, a_bPixels);
     COsImage image;
-    const EOSSTS status = image.Create(a_szFilename, report, false, false, OS_IMAGEFILEFORMAT_TIFF,
-                                       OS_IMAGEMULTIPAGE_NONE, false, false, 0, nullptr, nullptr, nullptr, false, false,
-                                       true);
+    const EOSSTS status = image.Create(a_szFilename, report, false, false, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE,
+                                       false, false, 0, nullptr, nullptr, nullptr, false, false, true);
     if (status != OS_STS_SUCCESS)
         return status;
     return COsFile::WriteFile(a_szFilename, a_pvData, false, false, -1, a_u32ImageSize, true);

@@ -23,8 +23,8 @@ struct CreateExtension {
     EOSIMAGEFILEFORMAT format;
 };
 constexpr CreateExtension kCreateExtensions[] = {
-    {".tif", OS_IMAGEFILEFORMAT_TIFF},         {".tiff", OS_IMAGEFILEFORMAT_TIFF}, {".jpg", OS_IMAGEFILEFORMAT_JFIF},
-    {".jpeg", OS_IMAGEFILEFORMAT_JFIF},        {".bmp", OS_IMAGEFILEFORMAT_BMP},   {".dib", OS_IMAGEFILEFORMAT_DIB},
+    {".tif", OS_IMAGEFILEFORMAT_TIFF},         {".tiff", OS_IMAGEFILEFORMAT_TIFF},     {".jpg", OS_IMAGEFILEFORMAT_JFIF},
+    {".jpeg", OS_IMAGEFILEFORMAT_JFIF},        {".bmp", OS_IMAGEFILEFORMAT_BMP},       {".dib", OS_IMAGEFILEFORMAT_DIB},
     {".rawbmp", OS_IMAGEFILEFORMAT_RAWBITMAP}, {".pdf", OS_IMAGEFILEFORMAT_PDFRASTER},
 };
 
@@ -51,8 +51,7 @@ bool CreateIsJfif(const uint8_t* data)
 }  // namespace
 
 COsImageImpl::COsImageImpl()
-    : tiffversion(CreateSetting(OS_CFGTAG_FORCETIFFVERSION)),
-      m_chunk(CreateSetting(OS_CFGTAG_FORCEFILECHUNKSIZE)),
+    : tiffversion(CreateSetting(OS_CFGTAG_FORCETIFFVERSION)), m_chunk(CreateSetting(OS_CFGTAG_FORCEFILECHUNKSIZE)),
       m_bitmapwidthmask(CreateSetting(OS_CFGTAG_FORCEBITMAPWIDTH))
 {
     if (m_chunk == 0 || m_chunk > INT32_MAX)
@@ -118,24 +117,16 @@ EOSSTS COsImageImpl::Create(const char* name, const char* report, const OsImageT
     m_kept.Release();
     m_outputkept = false;
     switch (fileformat) {
-    case OS_IMAGEFILEFORMAT_TIFF:
-        return CreateTiff(m_outputname, target, iccprofile, datetime, dataoffset, headeronly);
-    case OS_IMAGEFILEFORMAT_JFIF:
-        return CreateJfif(m_outputname, target, dataoffset);
-    case OS_IMAGEFILEFORMAT_BMP:
-        return CreateBitmap(m_outputname, target, true, true);
-    case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
-        return CreateBitmap(m_outputname, target, false, true);
-    case OS_IMAGEFILEFORMAT_DIB:
-        return CreateBitmap(m_outputname, target, true, false);
+    case OS_IMAGEFILEFORMAT_TIFF: return CreateTiff(m_outputname, target, iccprofile, datetime, dataoffset, headeronly);
+    case OS_IMAGEFILEFORMAT_JFIF: return CreateJfif(m_outputname, target, dataoffset);
+    case OS_IMAGEFILEFORMAT_BMP: return CreateBitmap(m_outputname, target, true, true);
+    case OS_IMAGEFILEFORMAT_BMPTOPDOWN: return CreateBitmap(m_outputname, target, false, true);
+    case OS_IMAGEFILEFORMAT_DIB: return CreateBitmap(m_outputname, target, true, false);
     case OS_IMAGEFILEFORMAT_DIBTOPDOWN:
-    case OS_IMAGEFILEFORMAT_RAWBITMAP:
-        return CreateBitmap(m_outputname, target, false, false);
+    case OS_IMAGEFILEFORMAT_RAWBITMAP: return CreateBitmap(m_outputname, target, false, false);
     case OS_IMAGEFILEFORMAT_PDFRASTER:
         return CreatePdfraster(m_outputname, target, dataoffset, pfxfile, pfxpassword, encryptionprofile, sign);
-    default:
-        OsLogSerious("unrecognized a_eosimagefileformat...%d", fileformat);
-        return OS_STS_FAIL;
+    default: OsLogSerious("unrecognized a_eosimagefileformat...%d", fileformat); return OS_STS_FAIL;
     }
 }
 
@@ -189,8 +180,8 @@ bool COsImageImpl::GetFormatFromData()
 
 bool COsImageImpl::IsComplete(bool needsdata) const
 {
-    if (m_image.width && m_image.height && m_image.size && m_image.resolution && m_eosimageformat &&
-        m_eosimagecompression && (*m_dataname || !needsdata))
+    if (m_image.width && m_image.height && m_image.size && m_image.resolution && m_eosimageformat && m_eosimagecompression &&
+        (*m_dataname || !needsdata))
         return true;
     OsLogSerious("Parse data has a problem, something is missing from <reportimage>...");
     return false;
@@ -222,8 +213,8 @@ void COsImageImpl::Close(bool deleteinput, bool deleteoutput, bool closeonly)
         int waited = 0;
         EOSSTS status;
         // Whoever looks at new files may still hold it. A temporary one is gone.
-        while ((status = file.Open(m_outputname, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
-                                   OS_FILESHARE_READWRITE)) != OS_STS_SUCCESS &&
+        while ((status = file.Open(m_outputname, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE)) !=
+                   OS_STS_SUCCESS &&
                status != OS_STS_FILE_NOTFOUND && waited < kCreateRetryLimitMs) {
             COsTime::Sleep(kCreateRetryMs, OS_UNIT, __LINE__);
             waited += kCreateRetryMs;

@@ -119,15 +119,10 @@ EOSSTS COsImageImpl::Save(const char* name)
     case OS_IMAGEFILEFORMAT_BMP:
     case OS_IMAGEFILEFORMAT_BMPTOPDOWN:
     case OS_IMAGEFILEFORMAT_PDFRASTER:
-    case OS_IMAGEFILEFORMAT_MEMFILE:
-        break;
+    case OS_IMAGEFILEFORMAT_MEMFILE: break;
     case OS_IMAGEFILEFORMAT_DIB:
-    case OS_IMAGEFILEFORMAT_DIBTOPDOWN:
-        fileheader = true;
-        break;
-    default:
-        OsLogSerious("Unsupported a_eosimagefileformat...%d", fileformat);
-        return OS_STS_FAIL;
+    case OS_IMAGEFILEFORMAT_DIBTOPDOWN: fileheader = true; break;
+    default: OsLogSerious("Unsupported a_eosimagefileformat...%d", fileformat); return OS_STS_FAIL;
     }
     if (!m_kept || !name || OsImageIsSameFile(name, m_outputname)) {
         OsLogError("Failed to get header data...");
@@ -144,8 +139,7 @@ EOSSTS COsImageImpl::Save(const char* name)
     EOSSTS status = OS_STS_SUCCESS;
     if (fileheader) {
         const uint32_t added = sizeof(OsBitmapFileHeader);
-        const OsBitmapFileHeader header = {
-            {'B', 'M'}, m_image.header + m_image.size + added, {}, m_image.header + added};
+        const OsBitmapFileHeader header = {{'B', 'M'}, m_image.header + m_image.size + added, {}, m_image.header + added};
         status = file.Write(&header, sizeof header, nullptr);
     }
     for (uint64_t at = 0; status == OS_STS_SUCCESS && at < m_kept.Length(); at += kDataCopy) {

@@ -67,9 +67,8 @@ EOSSTS COsImageImpl::GetTempName(char (&name)[512]) const
     return COsFile::GetTempName(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY), name, "osi", sizeof name);
 }
 
-EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression,
-                              EOSIMAGEFORMAT format, uint32_t width, uint32_t height, int arg1, int arg2,
-                              const char* output, uint32_t* size)
+EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression, EOSIMAGEFORMAT format,
+                              uint32_t width, uint32_t height, int arg1, int arg2, const char* output, uint32_t* size)
 {
     if (!output) {
         OsLogSerious("a_szOutput is null...");
@@ -78,8 +77,7 @@ EOSSTS COsImageImpl::Compress(const char* input, uint32_t imagesize, EOSIMAGECOM
     const OsImageCompressFunction function = FindFunction(m_compress);
     if (!function)
         return OS_STS_FAIL;
-    const EOSSTS status =
-        function(nullptr, input, imagesize, compression, format, width, height, arg1, arg2, output, size);
+    const EOSSTS status = function(nullptr, input, imagesize, compression, format, width, height, arg1, arg2, output, size);
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("compression function failed...");
         return status;
@@ -97,9 +95,8 @@ EOSSTS COsImageImpl::CompressToJpeg()
     if (GetTempName(name) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     const uint32_t resolution = m_image.resolution;
-    const EOSSTS status =
-        Compress(m_dataname, m_image.size, OS_IMAGECOMPRESSION_JPEG, m_eosimageformat,
-                 m_image.width, m_image.height, kJfifArgument, kJfifQuality, name, &m_image.size);
+    const EOSSTS status = Compress(m_dataname, m_image.size, OS_IMAGECOMPRESSION_JPEG, m_eosimageformat, m_image.width,
+                                   m_image.height, kJfifArgument, kJfifQuality, name, &m_image.size);
     if (status == OS_STS_SUCCESS)
         JfifSetResolution(name, resolution);
     else if (COsFile::Exists(name))

@@ -81,8 +81,7 @@ void PdfrasterProtection::Apply(const OsPdfrasterFunctions& library, void* encod
         library.pdfr_encoder_set_AES256_encrypter(encoder, user.c_str(), owner.c_str(), OS_PDFRASTER_PERMISSIONS,
                                                   encryptmetadata);
     else
-        library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256,
-                                                  encryptmetadata);
+        library.pdfr_encoder_set_pubsec_encrypter(encoder, &recipient, 1, OS_PDFRASTER_ALGORITHM_AES256, encryptmetadata);
 }
 
 // The scan's metadata as the packet of the page; empty when it doesn't fit.
@@ -91,8 +90,8 @@ std::string PdfrasterMakeXmp(const char* metadata)
     const size_t length = strlen(metadata);
     std::string base64(4 * length + 1024, '\0');
     int written = 0;
-    if (COsMem::ConvertToBase64(base64.data(), static_cast<int>(base64.size()), &written, metadata,
-                                static_cast<int>(length), false) != OS_STS_SUCCESS)
+    if (COsMem::ConvertToBase64(base64.data(), static_cast<int>(base64.size()), &written, metadata, static_cast<int>(length),
+                                false) != OS_STS_SUCCESS)
         return "";
     base64.resize(written);
     const std::string packet =
@@ -102,8 +101,7 @@ std::string PdfrasterMakeXmp(const char* metadata)
         " xmlns:twaindirect=\"http://www.twaindirect.org/ns/twaindirect/1.0/\">"
         "<rdf:Description rdf:about=\"http://www.twaindirect.org/metadata\">"
         "<twaindirect:metadata>" +
-        base64 +
-        "</twaindirect:metadata></rdf:Description></rdf:RDF></x:xmpdata><?xpacket end=\"w\"?>";
+        base64 + "</twaindirect:metadata></rdf:Description></rdf:RDF></x:xmpdata><?xpacket end=\"w\"?>";
     return packet.size() < kPdfrasterXmp ? packet : "";
 }
 
@@ -128,7 +126,7 @@ void COsImageImpl::LoadPdfraster()
     }
 
     bool complete = true;
-#define OS_PDFRASTER(result, name, arguments)                                                              \
+#define OS_PDFRASTER(result, name, arguments)                                                                  \
     m_pdfraster.name = reinterpret_cast<result(*) arguments>(m_pdfrasterlibrary->SharedLibraryGetProc(#name)); \
     complete = complete && m_pdfraster.name;
     OS_PDFRASTER_FUNCTIONS
@@ -190,9 +188,9 @@ void* COsImageImpl::MakePdfrasterEncoder(const char* pfxfile, const char* pfxpas
     }
 
     const OsPdfrasterFunctions& library = m_pdfraster;
-    void* const encoder =
-        certificate ? library.pdfr_signed_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices, certificate, pfxpassword)
-                    : library.pdfr_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices);
+    void* const encoder = certificate ? library.pdfr_signed_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices,
+                                                                           certificate, pfxpassword)
+                                      : library.pdfr_encoder_create(OS_PDFRASTER_APILEVEL, &m_pdfrasterservices);
     if (!encoder) {
         OsLogError("the PDF/raster writer gives no encoder...<%s>", certificate ? certificate : "");
         return nullptr;
@@ -260,9 +258,8 @@ void COsImageImpl::WritePdfrasterPage(void* encoder, int32_t format, int32_t com
     library.pdfr_encoder_destroy(encoder);
 }
 
-EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset,
-                                     const char* pfxfile, const char* pfxpassword, const char* encryptionprofile,
-                                     bool sign)
+EOSSTS COsImageImpl::CreatePdfraster(const char* name, const OsImageTarget& target, uint64_t dataoffset, const char* pfxfile,
+                                     const char* pfxpassword, const char* encryptionprofile, bool sign)
 {
     const bool encrypt = encryptionprofile && *encryptionprofile;
     OsLogDebug("<td> CreatePdfraster: <%s> %d %d %d %d <%s> <%s> <%s> <%d>", name, target.temporary, target.keepmapped,

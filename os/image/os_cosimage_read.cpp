@@ -98,8 +98,8 @@ EOSSTS COsImageImpl::Open(const char* name, char* report, size_t size, EOSIMAGEF
         {"BM", OS_IMAGEFILEFORMAT_BMP, &COsImageImpl::ParseBmpHeader, "ParseBmpHeader"},
     };
     const std::string_view begin(reinterpret_cast<const char*>(m_kept.Data()), std::min<uint64_t>(m_kept.Length(), 4));
-    const auto kind = std::find_if(std::begin(kKinds), std::end(kKinds),
-                                   [&](const auto& one) { return begin.starts_with(one.begin); });
+    const auto kind =
+        std::find_if(std::begin(kKinds), std::end(kKinds), [&](const auto& one) { return begin.starts_with(one.begin); });
     const bool known = kind != std::end(kKinds);
     if (format)
         *format = known ? kind->format : OS_IMAGEFILEFORMAT_UNDEFINED;
@@ -183,15 +183,9 @@ EOSSTS COsImageImpl::ParseJfifHeader()
     case 0:  // only a ratio
         m_image.resolution = 1;
         break;
-    case 1:
-        m_image.resolution = density;
-        break;
-    case 2:
-        m_image.resolution = static_cast<uint32_t>(density / 2.54);
-        break;
-    default:
-        OsLogSerious("unrecognized units...%u", units);
-        return OS_STS_FAIL;
+    case 1: m_image.resolution = density; break;
+    case 2: m_image.resolution = static_cast<uint32_t>(density / 2.54); break;
+    default: OsLogSerious("unrecognized units...%u", units); return OS_STS_FAIL;
     }
 
     const uint64_t from = 4 + uint64_t{bytes.Big16(4)};
@@ -246,10 +240,7 @@ public:
                 break;
         return value;
     }
-    uint32_t GetNumber(const char* element)
-    {
-        return static_cast<uint32_t>(strtoul(Get(element).c_str(), nullptr, 10));
-    }
+    uint32_t GetNumber(const char* element) { return static_cast<uint32_t>(strtoul(Get(element).c_str(), nullptr, 10)); }
 
 private:
     std::string m_elements;

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr const char* kReportCompressions[] = {nullptr, "none", "group4", "jpeg"};  // EOSIMAGECOMPRESSION
-constexpr const char* kReportFormats[] = {nullptr, "bw", "gray_8", "rgb_24"};        // EOSIMAGEFORMAT
+constexpr const char* kReportFormats[] = {nullptr, "bw", "gray_8", "rgb_24"};       // EOSIMAGEFORMAT
 
 // Reports measure in 1/1200 inch.
 uint32_t ReportLength(uint32_t pixels, uint32_t resolution)
@@ -138,34 +138,30 @@ EOSSTS COsImageImpl::ParseReportImage(const char* report, bool needsdata)
 
 EOSSTS COsImageImpl::MakeReportImage(const char* name, char* report, size_t size) const
 {
-    const int length = COsString::SStrPrintf(
-        report, size,
-        "\t<reportimage>\n"
-        "\t\t<compressionmode>%s</compressionmode>\n"
-        "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n"
-        "\t\t<imageformat>%s</imageformat>\n"
-        "\t\t<imagewidth>%u</imagewidth>\n"
-        "\t\t<imageheight>%u</imageheight>\n"
-        "\t\t<imagesize>%u</imagesize>\n"
-        "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
-        "\t</reportimage>",
-        kReportCompressions[m_eosimagecompression], name, kReportFormats[m_eosimageformat],
-        ReportLength(m_image.width, m_image.resolution), ReportLength(m_image.height, m_image.resolution), m_image.size,
-        m_image.resolution);
+    const int length =
+        COsString::SStrPrintf(report, size,
+                              "\t<reportimage>\n"
+                              "\t\t<compressionmode>%s</compressionmode>\n"
+                              "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n"
+                              "\t\t<imageformat>%s</imageformat>\n"
+                              "\t\t<imagewidth>%u</imagewidth>\n"
+                              "\t\t<imageheight>%u</imageheight>\n"
+                              "\t\t<imagesize>%u</imagesize>\n"
+                              "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
+                              "\t</reportimage>",
+                              kReportCompressions[m_eosimagecompression], name, kReportFormats[m_eosimageformat],
+                              ReportLength(m_image.width, m_image.resolution),
+                              ReportLength(m_image.height, m_image.resolution), m_image.size, m_image.resolution);
     return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
 }
 
 uint64_t COsImageImpl::GetPackedRowLength() const
 {
     switch (m_eosimageformat) {
-    case OS_IMAGEFORMAT_BW:
-        return (uint64_t{m_image.width} + 7) / 8;
-    case OS_IMAGEFORMAT_GRAY8:
-        return m_image.width;
-    case OS_IMAGEFORMAT_RGB24:
-        return uint64_t{m_image.width} * 3;
-    default:
-        return 0;
+    case OS_IMAGEFORMAT_BW: return (uint64_t{m_image.width} + 7) / 8;
+    case OS_IMAGEFORMAT_GRAY8: return m_image.width;
+    case OS_IMAGEFORMAT_RGB24: return uint64_t{m_image.width} * 3;
+    default: return 0;
     }
 }
 
@@ -207,8 +203,8 @@ EOSSTS COsImage::CreateReportImage(char* a_szReportImage, size_t a_sizetReportIm
 
     char name[600] = "";
     if (a_szImageFilename && *a_szImageFilename &&
-        COsString::SStrPrintf(name, sizeof name, "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n",
-                              a_szImageFilename) < 0)
+        COsString::SStrPrintf(name, sizeof name, "\t\t<imagefilename><![CDATA[%s]]></imagefilename>\n", a_szImageFilename) <
+            0)
         return OS_STS_FAIL;
     const int length = COsString::SStrPrintf(a_szReportImage, a_sizetReportImage,
                                              "\t<reportimage>\n%s"
@@ -219,8 +215,7 @@ EOSSTS COsImage::CreateReportImage(char* a_szReportImage, size_t a_sizetReportIm
                                              "\t\t<imageresolutionx>%u_dpi</imageresolutionx>\n"
                                              "\t\t<compressionmode>%s</compressionmode>\n"
                                              "\t</reportimage>",
-                                             name, kReportFormats[a_eosimageformat], a_u32Width, a_u32Height,
-                                             a_u32ImageSize, a_u32Resolution,
-                                             kReportCompressions[a_eosimagecompression]);
+                                             name, kReportFormats[a_eosimageformat], a_u32Width, a_u32Height, a_u32ImageSize,
+                                             a_u32Resolution, kReportCompressions[a_eosimagecompression]);
     return length < 0 ? OS_STS_FAIL : OS_STS_SUCCESS;
 }

@@ -86,8 +86,7 @@ EOSSTS COsImageImpl::GetTiffHeaderSize(uint32_t profile, bool named)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, uint32_t profilelength,
-                                      const TiffPage& page)
+EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, uint32_t profilelength, const TiffPage& page)
 {
     const int version = tiffversion == 6 ? 6 : 7;
     if (!TiffFindLength(m_eosimageformat, m_eosimagecompression, version)) {
@@ -131,6 +130,7 @@ EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, u
     const uint32_t photometric = colour ? (jpeg ? 6 : 2) : bw && group4 ? 0 : 1;
     const uint32_t subsampling = colour ? 0x00020002 : 0x00010001;
     const uint32_t strip = m_image.position + m_image.header;
+    // clang-format off
     const Row rows[] = {
         {true, false, {254, TIFF_LONG, 1, page.multipage ? 2u : 0u}},         // NewSubfileType
         {true, false, {255, TIFF_SHORT, 1, 1}},                               // SubfileType
@@ -155,14 +155,15 @@ EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, u
         {jpeg && colour, true, {532, TIFF_LONG, 6, reference}},               // ReferenceBlackWhite
         {profilelength != 0, true, {34675, TIFF_UNDEFINED, profilelength, profileat}},  // ICC profile
     };
+    // clang-format on
 
     std::string bytes;
     if (!page.start)
         bytes.append("II*\0\x08\0\0\0", kTiffFileHeader);
-    const uint16_t count = static_cast<uint16_t>(
-        std::count_if(std::begin(rows), std::end(rows), [](const Row& row) { return row.present; }));
-    const uint32_t valuesat = static_cast<uint32_t>(page.start + bytes.size() + sizeof count +
-                                                    count * sizeof(TiffEntry) + sizeof page.next);
+    const uint16_t count =
+        static_cast<uint16_t>(std::count_if(std::begin(rows), std::end(rows), [](const Row& row) { return row.present; }));
+    const uint32_t valuesat =
+        static_cast<uint32_t>(page.start + bytes.size() + sizeof count + count * sizeof(TiffEntry) + sizeof page.next);
     TiffAppend(bytes, count);
     for (const Row& row : rows) {
         TiffEntry entry = row.entry;
@@ -187,8 +188,8 @@ void COsImageImpl::SetTiffDate()
             COsTime::GetLocalTime(&now);
         else
             COsTime::GetSystemTime(&now);
-        COsString::SStrPrintf(m_datetime, sizeof m_datetime, "%04d:%02d:%02d %02d:%02d:%02d", now.year, now.month,
-                              now.day, now.hour, now.minute, now.second);
+        COsString::SStrPrintf(m_datetime, sizeof m_datetime, "%04d:%02d:%02d %02d:%02d:%02d", now.year, now.month, now.day,
+                              now.hour, now.minute, now.second);
     }
     if (strlen(m_datetime) != kTiffDateLength) {
         OsLogError("badly constructed datetime string...");
@@ -304,8 +305,8 @@ EOSSTS COsImageImpl::CreateTiffMultiPage(const char* name, EOSIMAGEMULTIPAGE mul
     if (!header || FillInTiffHeader(header.get(), nullptr, 0, page) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     OsImageOutput output;
-    const EOSSTS opened = first ? output.Create(name, end, {target.temporary, target.keepmapped, false})
-                                : output.Continue(name, page.start);
+    const EOSSTS opened =
+        first ? output.Create(name, end, {target.temporary, target.keepmapped, false}) : output.Continue(name, page.start);
     m_kept.Release();
     m_outputkept = false;
     if (opened != OS_STS_SUCCESS) {

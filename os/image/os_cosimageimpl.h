@@ -12,8 +12,8 @@
 #include "os/image/os_pdfraster.h"
 
 struct OsImageDescription {
-    uint32_t header = 0;      // bytes in front of the image data
-    uint32_t width = 0;       // pixels
+    uint32_t header = 0;  // bytes in front of the image data
+    uint32_t width = 0;   // pixels
     uint32_t height = 0;
     uint32_t size = 0;        // bytes of image data
     uint32_t resolution = 0;  // dots per inch
@@ -60,7 +60,7 @@ public:
     int tiffversion;
     EOSIMAGEFILEFORMAT fileformat = OS_IMAGEFILEFORMAT_UNDEFINED;
     OsImageDecompressFunction decompress = nullptr;  // a registered one, instead of the library's
-    OsPtr<char> metadata;  // of the scan, for PDF/raster
+    OsPtr<char> metadata;                            // of the scan, for PDF/raster
 
 private:
     // One page of a TIFF file. Pages behind the first have no file header of their own.
@@ -120,10 +120,10 @@ private:
     char m_dataname[512] = "";     // the shared-memory block or file with the image data
     char m_outputname[512] = "";   // the file being written or read
 
-    OsImageView m_kept;            // of the current file, until Close
-    bool m_outputkept = false;     // m_kept belongs to an output that Close must finish
+    OsImageView m_kept;         // of the current file, until Close
+    bool m_outputkept = false;  // m_kept belongs to an output that Close must finish
 
-    uint32_t m_chunk;              // bytes of one copy window
+    uint32_t m_chunk;  // bytes of one copy window
     uint32_t m_bitmapwidthmask;
     OsImageCompressFunction m_compress = nullptr;
     OsImageDecompressFunction m_decompress = nullptr;

@@ -27,16 +27,16 @@ bool OsImageView::Take(void* data)
 bool OsImageView::Open(const char* name, uint64_t view, bool writable)
 {
     Release();
-    return g_posmem && Take(g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, name, 0, 0, static_cast<int64_t>(view),
-                                                  OS_SHAREDLOCK_NONE, writable ? 0 : OS_SHAREDFLAG_READONLY, OS_UNIT,
-                                                  __LINE__));
+    return g_posmem &&
+           Take(g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, name, 0, 0, static_cast<int64_t>(view), OS_SHAREDLOCK_NONE,
+                                      writable ? 0 : OS_SHAREDFLAG_READONLY, OS_UNIT, __LINE__));
 }
 
 bool OsImageView::Create(const char* name, uint64_t length, uint64_t view, bool temporary, bool kept)
 {
     Release();
-    return g_posmem && Take(g_posmem->SharedAlloc(temporary ? OS_SHAREDALLOC_TEMPORARY : OS_SHAREDALLOC_CREATE, name,
-                                                  length, 0, static_cast<int64_t>(view), OS_SHAREDLOCK_NONE,
+    return g_posmem && Take(g_posmem->SharedAlloc(temporary ? OS_SHAREDALLOC_TEMPORARY : OS_SHAREDALLOC_CREATE, name, length,
+                                                  0, static_cast<int64_t>(view), OS_SHAREDLOCK_NONE,
                                                   kept ? 0 : OS_SHAREDFLAG_CUTONFREE, OS_UNIT, __LINE__));
 }
 
@@ -75,8 +75,8 @@ bool OsImageView::Cut(uint64_t length, uint64_t view)
 {
     if (!m_data || !length || length > m_length)
         return false;
-    m_data = static_cast<uint8_t*>(g_posmem->SharedRemap(m_data, 0, std::min(view, length), OS_UNIT, __LINE__, true,
-                                                         static_cast<int64_t>(length)));
+    m_data = static_cast<uint8_t*>(
+        g_posmem->SharedRemap(m_data, 0, std::min(view, length), OS_UNIT, __LINE__, true, static_cast<int64_t>(length)));
     m_length = length;
     return m_data != nullptr;
 }
@@ -92,8 +92,7 @@ EOSSTS OsImageOutput::Create(const char* name, uint64_t length, const OsImageTar
         OsLogSerious("Open failed...<%s>", name);
         return OS_STS_FAIL;
     }
-    if (m_view.Create(name, length, kView, target.temporary, target.keepmapped) &&
-        Continue(name, 0) == OS_STS_SUCCESS)
+    if (m_view.Create(name, length, kView, target.temporary, target.keepmapped) && Continue(name, 0) == OS_STS_SUCCESS)
         return OS_STS_SUCCESS;
     OsLogSerious("OsMemSharedAlloc failed...");
     return OS_STS_FAIL;

@@ -3,10 +3,10 @@
 #include "os/net/os_cossocket.h"
 
 #include <arpa/inet.h>
-#include <csignal>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <csignal>
 
 #include <algorithm>
 #include <cerrno>
@@ -110,20 +110,17 @@ EOSSTS COsSocket::Create(const char* a_szSocketName, EOSSOCKETTYPE a_esockettype
     OS_FORWARD(m_possocketimpl, OS_STS_FAIL);
     const EOSSOCKETTYPE preferred = GetPreferredSocketType();
     switch (preferred) {
-    case OS_SOCKETTYPE_TCPIP:
-        return Create(kSocketLoopback, "0", preferred, a_szSocketName);
+    case OS_SOCKETTYPE_TCPIP: return Create(kSocketLoopback, "0", preferred, a_szSocketName);
     case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_READWRITE:
         return Create(nullptr, "", a_esockettype ? a_esockettype : preferred, a_szSocketName);
-    default:
-        OsLogSerious("unrecognized socket type...%d", preferred);
-        return OS_STS_FAIL;
+    default: OsLogSerious("unrecognized socket type...%d", preferred); return OS_STS_FAIL;
     }
 }
 
-EOSSTS COsSocket::Create(const char* a_szAddr, const char* a_szPort, EOSSOCKETTYPE a_esockettype,
-                         const char* a_szSocketName, COsSocket* a_psocketListener)
+EOSSTS COsSocket::Create(const char* a_szAddr, const char* a_szPort, EOSSOCKETTYPE a_esockettype, const char* a_szSocketName,
+                         COsSocket* a_psocketListener)
 {
     OS_FORWARD(m_possocketimpl, OS_STS_FAIL);
     COsSocketImpl& socket = *m_possocketimpl;
@@ -258,8 +255,7 @@ EOSSTS COsSocket::GetAddress(char* a_szAddr, size_t a_sizetAddr, char* a_szPort,
 // ---- Client ----
 
 EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char* a_szSocketName, unsigned long a_ulPid,
-                          bool a_blReserved, int a_iTimeout, bool a_blLogErrors, bool a_blUnused,
-                          EOSSOCKETTLS a_esockettls)
+                          bool a_blReserved, int a_iTimeout, bool a_blLogErrors, bool a_blUnused, EOSSOCKETTLS a_esockettls)
 {
     OS_FORWARD(m_possocketimpl, OS_STS_FAIL);
     COsSocketImpl& socket = *m_possocketimpl;
@@ -274,7 +270,7 @@ EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char
     socket.ForgetCancel();
     if (strcmp(addr, kSocketSharedMemory) == 0 || strcmp(addr, kSocketMessageQueue) == 0) {
         socket.m_esockettype = strcmp(addr, kSocketSharedMemory) == 0 ? OS_SOCKETTYPE_SHAREDMEMORY_READWRITE
-                                                                     : OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE;
+                                                                      : OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE;
         const EOSSTS connected = socket.LocalConnect(a_szPort, a_szSocketName, a_ulPid, a_iTimeout);
         if (connected != OS_STS_SUCCESS)
             Close(false);
@@ -330,15 +326,12 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
     size_t& received = a_psizetReceived ? *a_psizetReceived : ignored;
     received = 0;
     switch (socket.m_esockettype) {
-    case OS_SOCKETTYPE_TCPIP:
-        break;
+    case OS_SOCKETTYPE_TCPIP: break;
     case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_READWRITE:
     case OS_SOCKETTYPE_MESSAGEQUEUE_READONLY:
-    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE:
-        return socket.LocalRead(a_pu8Buffer, a_sizetBuffer, &received, a_uTimeout);
-    default:
-        return SocketUnsupportedType(socket.m_esockettype);
+    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE: return socket.LocalRead(a_pu8Buffer, a_sizetBuffer, &received, a_uTimeout);
+    default: return SocketUnsupportedType(socket.m_esockettype);
     }
     if (socket.m_iConnected < 0) {
         OsLogError("sock>>> read: must open a socket first...");
@@ -401,13 +394,11 @@ EOSSTS COsSocket::Write(const unsigned char* a_pu8Data, size_t a_sizetData, size
     size_t& written = a_psizetWritten ? *a_psizetWritten : ignored;
     written = 0;
     switch (socket.m_esockettype) {
-    case OS_SOCKETTYPE_TCPIP:
-        break;
+    case OS_SOCKETTYPE_TCPIP: break;
     case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_READWRITE:
     case OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY:
-    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE:
-        return socket.LocalWrite(a_pu8Data, a_sizetData, &written, a_blLogErrors);
+    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE: return socket.LocalWrite(a_pu8Data, a_sizetData, &written, a_blLogErrors);
     default:
         if (a_blLogErrors)
             OsLogSerious("Unsuppported...%d", socket.m_esockettype.load());
@@ -440,8 +431,7 @@ EOSSTS COsSocket::Write(const unsigned char* a_pu8Data, size_t a_sizetData, size
 
 EOSSTS COsSocket::WriteString(const char* a_szText, size_t* a_psizetWritten, bool a_blLogErrors)
 {
-    return Write(reinterpret_cast<const unsigned char*>(a_szText), strlen(a_szText), a_psizetWritten, 0, 0,
-                 a_blLogErrors);
+    return Write(reinterpret_cast<const unsigned char*>(a_szText), strlen(a_szText), a_psizetWritten, 0, 0, a_blLogErrors);
 }
 
 EOSSTS COsSocket::SetBufferSizes(size_t a_sizetSend, size_t a_sizetReceive)

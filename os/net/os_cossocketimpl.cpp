@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr int kSocketSliceMs = 1000;  // of a wait, so that it notices when its descriptor is gone
+constexpr int kSocketSliceMs = 1000;        // of a wait, so that it notices when its descriptor is gone
 constexpr size_t kSocketDumpBytes = 21840;  // of one record of traffic
 
 std::atomic<int> s_iSocketDumpRecord = 0;

@@ -199,11 +199,10 @@ public:
 
     // ---- Transfers. Time-out 0: the pipe's own ----
 
-    EOSSTS Ioctl(EOSUSBIOCTL a_eosusbioctl, unsigned char* a_pu8Command, unsigned long a_ulCommand,
-                 unsigned char* a_pu8Data, unsigned long a_ulData, unsigned long* a_pulReturned, unsigned a_uTimeout);
+    EOSSTS Ioctl(EOSUSBIOCTL a_eosusbioctl, unsigned char* a_pu8Command, unsigned long a_ulCommand, unsigned char* a_pu8Data,
+                 unsigned long a_ulData, unsigned long* a_pulReturned, unsigned a_uTimeout);
     int SetTimeout(EOSUSBPIPE a_eosusbpipe, int a_iMs);  // the previous one
-    EOSSTS RegisterCallback(EOSUSBPIPE a_eosusbpipe, EOSUSBCALLBACK a_eosusbcallback, EOSSTS (*a_pfn)(void*),
-                            void* a_pvArg);
+    EOSSTS RegisterCallback(EOSUSBPIPE a_eosusbpipe, EOSUSBCALLBACK a_eosusbcallback, EOSSTS (*a_pfn)(void*), void* a_pvArg);
     void CancelCallbackSet(EOSSTS (*a_pfn)(void*), void* a_pvArg);
     EOSSTS RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, unsigned long, unsigned char*);
     EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection);

@@ -33,8 +33,7 @@ void UsbUseWhqlLibrary(std::string& path)
 
 char* COsUsb::DeviceConfig(const char* a_szLibrary, bool a_blWhql, COsResource** a_pposresource)
 {
-    OsLogDebug("DeviceConfig(%s,%d,%p)", a_szLibrary ? a_szLibrary : "(null)", a_blWhql,
-               static_cast<void*>(a_pposresource));
+    OsLogDebug("DeviceConfig(%s,%d,%p)", a_szLibrary ? a_szLibrary : "(null)", a_blWhql, static_cast<void*>(a_pposresource));
     if (a_pposresource)
         *a_pposresource = nullptr;
     const bool whql = a_blWhql || COsCfg::IsWia();

@@ -248,7 +248,10 @@ private:
                 tag.append(1, "?aosbnu"[node.type]).append(":");
             tag += name.substr(0, kJsonTagName);
         } else if (tag.empty()) {
-            tag = node.type == PROPERTYTYPE_ARRAY ? "a" : node.type != PROPERTYTYPE_OBJECT ? "z" : form.element.empty() ? "o" : form.element;
+            tag = node.type == PROPERTYTYPE_ARRAY    ? "a"
+                  : node.type != PROPERTYTYPE_OBJECT ? "z"
+                  : form.element.empty()             ? "o"
+                                                     : form.element;
         }
         out.append("<").append(tag).append(">");
         if (!node.child)
@@ -263,7 +266,8 @@ private:
     void WriteXmlValue(std::string& out, const JsonNode& node, EOSJSONESCAPEMODE escape) const
     {
         const std::string_view value = Value(node);
-        if (node.type != PROPERTYTYPE_STRING || escape == OS_JSONESCAPEMODE_NONE || value.find_first_of("<>&") == value.npos) {
+        if (node.type != PROPERTYTYPE_STRING || escape == OS_JSONESCAPEMODE_NONE ||
+            value.find_first_of("<>&") == value.npos) {
             out += value;
             return;
         }
@@ -343,12 +347,12 @@ private:
     bool m_blEdit = false;          // the edit list exists: it always equals the tree
 };
 
-#define JSON_FORWARD(...)                       \
-    do {                                        \
-        if (!m_posjsonimpl) {                   \
-            OsLogSerious("null impl...");       \
-            return __VA_ARGS__;                 \
-        }                                       \
+#define JSON_FORWARD(...)                 \
+    do {                                  \
+        if (!m_posjsonimpl) {             \
+            OsLogSerious("null impl..."); \
+            return __VA_ARGS__;           \
+        }                                 \
     } while (0)
 
 COsJson::COsJson() : m_posjsonimpl(OsNew<COsJsonImpl>())
@@ -387,8 +391,8 @@ uint32_t COsJson::FindKey(const char* a_szKey, uint32_t a_u32Start, uint32_t a_u
     return a_szKey ? m_posjsonimpl->FindKey(a_szKey, a_u32Start, a_u32Count) : OS_JSON_NOTFOUND;
 }
 
-uint32_t COsJson::FindGet(const char* a_szKey, uint32_t a_u32Start, uint32_t a_u32Count, char* a_szValue, uint32_t a_u32Value,
-                          EPROPERTYTYPE* a_pepropertytype, bool a_blLogNotFound, uint32_t* a_pu32Length)
+uint32_t COsJson::FindGet(const char* a_szKey, uint32_t a_u32Start, uint32_t a_u32Count, char* a_szValue,
+                          uint32_t a_u32Value, EPROPERTYTYPE* a_pepropertytype, bool a_blLogNotFound, uint32_t* a_pu32Length)
 {
     if (a_szValue && a_u32Value)
         *a_szValue = 0;
@@ -397,7 +401,8 @@ uint32_t COsJson::FindGet(const char* a_szKey, uint32_t a_u32Start, uint32_t a_u
         return OS_JSON_NOTFOUND;
     std::string key(a_szKey);
     key.insert(key.find(kJsonArrayMark) + 1, std::to_string(index));
-    return Get(key.c_str(), a_szValue, a_u32Value, a_pepropertytype, a_blLogNotFound, a_pu32Length) ? index : OS_JSON_NOTFOUND;
+    return Get(key.c_str(), a_szValue, a_u32Value, a_pepropertytype, a_blLogNotFound, a_pu32Length) ? index
+                                                                                                    : OS_JSON_NOTFOUND;
 }
 
 bool COsJson::GetXml(char** a_pszXml, const char* a_szRoot, const char* a_szElement, bool a_blStripTypes,
@@ -406,8 +411,8 @@ bool COsJson::GetXml(char** a_pszXml, const char* a_szRoot, const char* a_szElem
     if (a_pszXml)
         *a_pszXml = nullptr;
     JSON_FORWARD(false);
-    return a_pszXml && m_posjsonimpl->GetXml(a_pszXml, a_szRoot ? a_szRoot : "", a_szElement ? a_szElement : "", a_blStripTypes,
-                                             a_eosjsonescapemode);
+    return a_pszXml && m_posjsonimpl->GetXml(a_pszXml, a_szRoot ? a_szRoot : "", a_szElement ? a_szElement : "",
+                                             a_blStripTypes, a_eosjsonescapemode);
 }
 
 bool COsJson::EditMakeString(wchar_t** a_pszJson)

@@ -179,8 +179,7 @@ bool JsonParser::Value(uint32_t node, int depth)
     bool valid = false;
     switch (Here()) {
     case '{':
-    case '[':
-        return Container(node, depth + 1);
+    case '[': return Container(node, depth + 1);
     case '"':
     case '\'':
     case '\\':

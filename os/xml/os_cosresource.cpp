@@ -152,8 +152,9 @@ EOSSTS ResourceLoadFooter(const char* path, const ResourceFile& file, ResourceCo
     OsLogDebug("LoadFooter>>> ELF or no footer...");
     const ResourceSection section = ResourceFindSection(file);
     if (section.size == 0) {
-        OsLogDebug("LoadFooter>>> failed to find the ELF section footer (this is okay, it just means there's no "
-                   "resource section in the file)...");
+        OsLogDebug(
+            "LoadFooter>>> failed to find the ELF section footer (this is okay, it just means there's no "
+            "resource section in the file)...");
         return OS_STS_NODATA;
     }
     if (!container.ReadFooter(file, section.start + section.size)) {
@@ -434,8 +435,8 @@ void COsResource::FindClose()
 
 // ---- versions and kinds of files ----
 
-EOSSTS COsResource::GetVersion(const char* a_szFile, char* a_szVersion, size_t a_sizetVersion,
-                               const char* a_szResourceName, bool a_blNoFallback)
+EOSSTS COsResource::GetVersion(const char* a_szFile, char* a_szVersion, size_t a_sizetVersion, const char* a_szResourceName,
+                               bool a_blNoFallback)
 {
     if (a_szVersion && a_sizetVersion)
         a_szVersion[0] = '\0';

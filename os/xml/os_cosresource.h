@@ -47,8 +47,9 @@ public:
     COsResource& operator=(const COsResource&) = delete;
 
     // Names are compared without regard to case. OS_STS_NODATA when the file has no such resource.
-    EOSSTS Open(const char* a_szFile, const char* a_szResourceName, EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
-    void* GetPointer();    // until Close; not terminated: copy with the size
+    EOSSTS Open(const char* a_szFile, const char* a_szResourceName,
+                EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
+    void* GetPointer();  // until Close; not terminated: copy with the size
     uint64_t GetSize();
     uint64_t GetOffset();  // in the file
     void Close();

@@ -15,9 +15,9 @@ class COsXmlImpl;
 
 // What a handler is told. Texts point into the document and hold only during the call.
 struct OsXmlCallback {
-    void* pvObject;         // the object registered for this handler
-    COsXml* posxml;         // the document, its current node being the element: read attributes from here
-    int32_t lLevel;         // 0 for the element where the dispatch began
+    void* pvObject;  // the object registered for this handler
+    COsXml* posxml;  // the document, its current node being the element: read attributes from here
+    int32_t lLevel;  // 0 for the element where the dispatch began
     const char* szTag;
     const char* szContent;  // as written; for an element with children the text between its tags
     void* pvUser;           // the template's user= value
@@ -43,12 +43,12 @@ using OSXMLCALLBACKFUNCTION = EOSSTS (*)(OsXmlCallback*);
 // dispatch.
 // The class name has no '_' and its class stands outside unnamed namespaces and functions: the look-up builds the
 // symbol from the name. The attribute keeps the symbol although nothing refers to it.
-#define OS_XML_HANDLER(Class, Function)                                                                  \
-    EOSSTS Function(OsXmlCallback* a_posxmlcallback);                                                    \
+#define OS_XML_HANDLER(Class, Function)                                                                         \
+    EOSSTS Function(OsXmlCallback* a_posxmlcallback);                                                           \
     [[gnu::used, gnu::visibility("default")]] static EOSSTS Class##_##Function(OsXmlCallback* a_posxmlcallback) \
-    {                                                                                                    \
-        return static_cast<Class*>(a_posxmlcallback->pvObject)->Function(a_posxmlcallback);              \
-    }                                                                                                    \
+    {                                                                                                           \
+        return static_cast<Class*>(a_posxmlcallback->pvObject)->Function(a_posxmlcallback);                     \
+    }                                                                                                           \
     static_assert(true)
 
 // An attribute, or a pair of a declaration ('<?...?>'). Longer texts are cut.
@@ -161,8 +161,8 @@ public:
     static EOSSTS CacheVersionCheck(const char* a_szXml, uint32_t a_u32Seed);
 
     // Write a document again with one element per line. Without a text: the loaded document from its current node.
-    EOSSTS Dump(char* a_szDestination, size_t a_sizetDestination, const char* a_szXml, size_t a_sizetXml,
-                bool a_blCompact, int a_lIndentation, bool a_blAttributes);
+    EOSSTS Dump(char* a_szDestination, size_t a_sizetDestination, const char* a_szXml, size_t a_sizetXml, bool a_blCompact,
+                int a_lIndentation, bool a_blAttributes);
     EOSSTS Dump(const char* a_szFile, bool a_blCompact, const char* a_szXml, size_t a_sizetXml);
     // The destination may be the text itself.
     static EOSSTS Prettify(char* a_szDestination, size_t a_sizetDestination, const char* a_szXml, size_t a_sizetXml,

@@ -143,7 +143,7 @@ EOSSTS COsXmlImpl::ReadCallbacks(const COsXmlImpl& document, int32_t a_lElement,
     const auto read = [&](const char* name) -> std::string_view {
         const OsXmlAtom* const attribute = document.FindProperty(a_lElement, name);
         return attribute && attribute->lData < static_cast<int32_t>(kXmlMaxAttribute) ? document.DataOf(*attribute)
-                                                                                     : std::string_view();
+                                                                                      : std::string_view();
     };
     for (const auto& kind : kinds) {
         const std::string_view value = read(kind.name);
@@ -182,8 +182,10 @@ EOSSTS COsXmlImpl::Resolve(std::string_view value, OsXmlHandler& handler)
             if (!found && strncmp(object.szObjectName, objectPart.data(), objectPart.size()) == 0)
                 found = &object;
         if (!found) {
-            OsLogSerious("could not find <%.*s> in object list. Declare objects in DispatchAddObject() before calling "
-                         "DispatchLoad()", objectLength, objectPart.data());
+            OsLogSerious(
+                "could not find <%.*s> in object list. Declare objects in DispatchAddObject() before calling "
+                "DispatchLoad()",
+                objectLength, objectPart.data());
             return OS_STS_FAIL;
         }
         handler.pvObject = found->pvObject;

@@ -8,12 +8,12 @@
 #include "os/xml/os_cosxmlimpl.h"
 
 // Without a document there is nothing to navigate.
-#define XML_NEEDS_DOCUMENT(log, ...)                           \
-    do {                                                       \
-        if (!m_blLoaded) {                                     \
-            log("Must call COsXmlImpl::Load first...");        \
-            return __VA_ARGS__;                                \
-        }                                                      \
+#define XML_NEEDS_DOCUMENT(log, ...)                    \
+    do {                                                \
+        if (!m_blLoaded) {                              \
+            log("Must call COsXmlImpl::Load first..."); \
+            return __VA_ARGS__;                         \
+        }                                               \
     } while (0)
 
 namespace {
@@ -306,7 +306,8 @@ void COsXmlImpl::Dump()
         const OsXmlAtom& atom = m_table.atoms[i];
         printf("\nAtom %d:\n%s\n", i, kLine);
         printf("OsXmlAtom : this=%p\n", static_cast<const void*>(&atom));
-        printf("eosxmltype=%s\n", atom.eosxmltype >= 0 && atom.eosxmltype <= OS_XML_TYPE_LAST ? kTypes[atom.eosxmltype] : "<<invalid>>");
+        printf("eosxmltype=%s\n",
+               atom.eosxmltype >= 0 && atom.eosxmltype <= OS_XML_TYPE_LAST ? kTypes[atom.eosxmltype] : "<<invalid>>");
         printf("lDepth=%d lIndex=%d\n", atom.lDepth, i);
         if (m_text) {
             printf("szName,lName=%d,%d \"%.*s\"\n", atom.szName, atom.lName, atom.lName, Text() + atom.szName);

@@ -15,11 +15,11 @@ namespace {
 // The low half of a token's first byte. A reference has its lowest four bits in the high half, the others in a second
 // byte. Every leaf is followed by one value.
 enum XmlPackToken : uint8_t {
-    OS_XML_PACKTOKEN_TAG = 0,       // an element with children: name and NUL follow
+    OS_XML_PACKTOKEN_TAG = 0,  // an element with children: name and NUL follow
     OS_XML_PACKTOKEN_TAG_DICT = 1,
-    OS_XML_PACKTOKEN_LEAF = 2,      // an element without children
+    OS_XML_PACKTOKEN_LEAF = 2,  // an element without children
     OS_XML_PACKTOKEN_LEAF_DICT = 3,
-    OS_XML_PACKTOKEN_TAG_END = 4,   // of the innermost element with children
+    OS_XML_PACKTOKEN_TAG_END = 4,  // of the innermost element with children
     OS_XML_PACKTOKEN_TEXT = 5,
     OS_XML_PACKTOKEN_TEXT_DICT = 6,
     OS_XML_PACKTOKEN_UNSIGNED = 7,  // to 10: with 1 to 4 bytes, lowest first
@@ -198,8 +198,7 @@ private:
             }
             Close(out, true);
             return true;
-        default:
-            break;
+        default: break;
         }
 
         if (token == OS_XML_PACKTOKEN_TEXT || token == OS_XML_PACKTOKEN_TEXT_DICT) {

@@ -15,7 +15,7 @@ namespace {
 constexpr int32_t kXmlDeclarationIncrement = 8;
 constexpr size_t kXmlMinText = 7;
 constexpr size_t kXmlMaxText = INT32_MAX - 65536;  // offsets have 32 bits
-constexpr int32_t kXmlOpen = -1;  // content length of an element whose end is still to come
+constexpr int32_t kXmlOpen = -1;                   // content length of an element whose end is still to come
 
 // The first of the wanted characters, or the end. Reads whole blocks, up to 15 bytes behind the end.
 template <char... Wanted>
@@ -79,7 +79,9 @@ private:
 #ifdef __SSE2__
         for (int i = 0; i < kBlock; i += 16) {
             const __m128i part = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block + i));
-            places |= static_cast<uint64_t>(static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(part, _mm_set1_epi8('<'))))) << i;
+            places |=
+                static_cast<uint64_t>(static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(part, _mm_set1_epi8('<')))))
+                << i;
         }
 #else
         for (int i = 0; i < kBlock; ++i)
@@ -162,7 +164,8 @@ private:
 class XmlParser {
 public:
     XmlParser(const char* text, size_t length, int32_t increment, OsXmlAtomTable& atoms, OsXmlAtomTable& declarations)
-        : m_text(text), m_end(text + length), m_atoms(atoms, increment), m_declarations(declarations, kXmlDeclarationIncrement)
+        : m_text(text), m_end(text + length), m_atoms(atoms, increment),
+          m_declarations(declarations, kXmlDeclarationIncrement)
     {
     }
 
@@ -460,7 +463,8 @@ EOSSTS COsXmlImpl::DocumentLoad(const char* a_szDocument, size_t a_sizetLength)
     }
     m_table.Begin();
     m_declarations.Begin();
-    if (EOSSTS eossts = XmlParser(Text(), m_sizetText, m_lIncrement, m_table, m_declarations).Run(); eossts != OS_STS_SUCCESS) {
+    if (EOSSTS eossts = XmlParser(Text(), m_sizetText, m_lIncrement, m_table, m_declarations).Run();
+        eossts != OS_STS_SUCCESS) {
         Discard();
         return eossts;
     }

@@ -48,8 +48,14 @@ struct XmlElement {
     explicit operator bool() const { return start != nullptr; }
 };
 
-const char* XmlSearch(const char* text, const char* wanted) { return strstr(text, wanted); }
-const wchar_t* XmlSearch(const wchar_t* text, const wchar_t* wanted) { return wcsstr(text, wanted); }
+const char* XmlSearch(const char* text, const char* wanted)
+{
+    return strstr(text, wanted);
+}
+const wchar_t* XmlSearch(const wchar_t* text, const wchar_t* wanted)
+{
+    return wcsstr(text, wanted);
+}
 
 template <class Char>
 XmlElement<Char> XmlFindElement(const Char* text, const Char* startTag, const Char* endTag)
@@ -167,8 +173,8 @@ bool COsXml::GetContent(const char* a_szXml, const char* a_szStartTag, const cha
     return true;
 }
 
-bool COsXml::GetContent(const wchar_t* a_szXml, const wchar_t* a_szStartTag, const wchar_t* a_szEndTag,
-                        wchar_t* a_szContent, size_t a_sizetContent, bool a_blStripCdata)
+bool COsXml::GetContent(const wchar_t* a_szXml, const wchar_t* a_szStartTag, const wchar_t* a_szEndTag, wchar_t* a_szContent,
+                        size_t a_sizetContent, bool a_blStripCdata)
 {
     if (!a_szContent)
         return false;
@@ -195,7 +201,8 @@ bool COsXml::GetContent(const wchar_t* a_szXml, const wchar_t* a_szStartTag, con
 bool COsXml::ReplaceContent(char* a_szXml, size_t a_sizetXml, const char* a_szStartTag, const char* a_szEndTag,
                             const char* a_szContent, bool a_blPlain)
 {
-    if (!a_szXml || !*a_szXml || !a_sizetXml || !a_szStartTag || !*a_szStartTag || !a_szEndTag || !*a_szEndTag || !a_szContent)
+    if (!a_szXml || !*a_szXml || !a_sizetXml || !a_szStartTag || !*a_szStartTag || !a_szEndTag || !*a_szEndTag ||
+        !a_szContent)
         return false;
     const XmlElement<char> element = XmlFindElement<char>(a_szXml, a_szStartTag, a_szEndTag);
     if (!element)
@@ -207,7 +214,8 @@ bool COsXml::ReplaceContent(char* a_szXml, size_t a_sizetXml, const char* a_szSt
         a_szContent = own.assign(a_szContent).c_str();
 
     const size_t length = strlen(a_szContent);
-    const bool wrap = !a_blPlain && XmlStartsWith(element.content, kXmlCdataStart) && !XmlStartsWith(a_szContent, kXmlCdataStart);
+    const bool wrap =
+        !a_blPlain && XmlStartsWith(element.content, kXmlCdataStart) && !XmlStartsWith(a_szContent, kXmlCdataStart);
     const size_t wrapper = wrap ? kXmlCdataStart.size() + kXmlCdataEnd.size() : 0;
     char* const content = a_szXml + (element.content - a_szXml);
     char* const rest = content + element.length;
@@ -267,7 +275,8 @@ bool COsXml::CheckForCommand(const char* a_szXml, const char* a_szCommand, int a
     return memmem(a_szXml, strnlen(a_szXml, a_lWindow), a_szCommand, strlen(a_szCommand)) != nullptr;
 }
 
-bool COsXml::CheckForCommandAndArgument(const char* a_szXml, const char* a_szCommand, const char* a_szArgument, int a_lWindow)
+bool COsXml::CheckForCommandAndArgument(const char* a_szXml, const char* a_szCommand, const char* a_szArgument,
+                                        int a_lWindow)
 {
     return CheckForCommand(a_szXml, a_szArgument, a_lWindow) && CheckForCommand(a_szXml, a_szCommand, a_lWindow);
 }

@@ -12,12 +12,12 @@
 class COsFile;
 
 // First line of a public operation.
-#define XML_FORWARD(...)                                       \
-    do {                                                       \
-        if (!m_posxmlimpl) {                                   \
-            OsLogSerious("xml>>> m_posxmlimpl is null...");    \
-            return __VA_ARGS__;                                \
-        }                                                      \
+#define XML_FORWARD(...)                                    \
+    do {                                                    \
+        if (!m_posxmlimpl) {                                \
+            OsLogSerious("xml>>> m_posxmlimpl is null..."); \
+            return __VA_ARGS__;                             \
+        }                                                   \
     } while (0)
 
 enum EOSXMLTYPE : int32_t {
@@ -75,8 +75,8 @@ struct OsXmlAtomTable {
     void Clear();
 };
 
-inline constexpr int kXmlMaxDepth = 64;     // elements in each other
-inline constexpr int kXmlTextSlack = 64;    // bytes behind the text that may be read in blocks
+inline constexpr int kXmlMaxDepth = 64;   // elements in each other
+inline constexpr int kXmlTextSlack = 64;  // bytes behind the text that may be read in blocks
 inline constexpr std::string_view kXmlCdataStart = "<![CDATA[";
 inline constexpr std::string_view kXmlCdataEnd = "]]>";
 

@@ -32,8 +32,9 @@ static_assert(kTaskHeader.size() == 91 && kTaskHeader[kTaskBytes] == '@' && kTas
               kTaskHeader.substr(kTaskReply, 2) == "00" && kTaskHeader[kTaskHeaderEnd] == '>');
 constexpr std::string_view kTaskEnd = "</task>\n";
 
-#define TASK_REPLY(bytes, word)                                                                                \
-    "<task bytes='00000000000000000" bytes "' id='00000000000000000000' reply='00000000000000000000'>\n"       \
+#define TASK_REPLY(bytes, word)                                   \
+    "<task bytes='00000000000000000" bytes                        \
+    "' id='00000000000000000000' reply='00000000000000000000'>\n" \
     "\t<reportstatus>\n\t\t<status>" word "</status>\n\t</reportstatus>\n</task>"
 constexpr char kReplySuccess[] = TASK_REPLY("158", "success");
 constexpr char kReplyFail[] = TASK_REPLY("155", "fail");
@@ -90,8 +91,9 @@ public:
     {
         if (!*m_szName)
             return m_buffer.get();
-        return g_posmem ? static_cast<char*>(g_posmem->ThreadSafeAlloc(m_szName, m_u32Size, OS_UNIT, __LINE__, OS_LOG_MEMORY))
-                        : nullptr;
+        return g_posmem
+                   ? static_cast<char*>(g_posmem->ThreadSafeAlloc(m_szName, m_u32Size, OS_UNIT, __LINE__, OS_LOG_MEMORY))
+                   : nullptr;
     }
 
     void Clear()
@@ -140,7 +142,8 @@ public:
         if (!IsNamed(a_szName) || !IsInOrder(m_blStarted))
             return;
         if (a_u32Depth != m_u32Depth + 1) {
-            OsLogSerious("xmltask>>> depth error...%d, must be %d", static_cast<int>(a_u32Depth), static_cast<int>(m_u32Depth + 1));
+            OsLogSerious("xmltask>>> depth error...%d, must be %d", static_cast<int>(a_u32Depth),
+                         static_cast<int>(m_u32Depth + 1));
             m_blError = true;
             return;
         }
@@ -179,8 +182,8 @@ public:
             m_blError = true;
             return;
         }
-        Append(a_blNoIndent ? 0 : m_u32Depth + 1, {"<", a_szName, a_blCdata ? "><![CDATA[" : ">", a_szValue,
-                                                   a_blCdata ? "]]></" : "</", a_szName, ">\n"});
+        Append(a_blNoIndent ? 0 : m_u32Depth + 1,
+               {"<", a_szName, a_blCdata ? "><![CDATA[" : ">", a_szValue, a_blCdata ? "]]></" : "</", a_szName, ">\n"});
     }
 
     void AddStatus(const char* a_szStatus, const char* a_szStatusInfo)
@@ -394,7 +397,10 @@ private:
     bool m_blError = false;
 };
 
-COsXmlTask::COsXmlTask(const char* a_szName, uint32_t a_u32Size) : m_posxmltaskimpl(OsNew<COsXmlTaskImpl>(a_szName, a_u32Size)) {}
+COsXmlTask::COsXmlTask(const char* a_szName, uint32_t a_u32Size)
+    : m_posxmltaskimpl(OsNew<COsXmlTaskImpl>(a_szName, a_u32Size))
+{
+}
 
 COsXmlTask::~COsXmlTask()
 {
@@ -623,6 +629,7 @@ void COsXmlTask::FixDestroyReplyTaskAttributes(const char* a_szRequest, char* a_
     TaskWriteValue(a_szReply + kTaskReply, request);
 }
 
+// clang-format off
 const char* COsXmlTask::ReportStatusSuccess() { return kReplySuccess; }
 const char* COsXmlTask::ReportStatusFail() { return kReplyFail; }
 const char* COsXmlTask::ReportStatusBusy() { return kReplyBusy; }
@@ -630,3 +637,4 @@ const char* COsXmlTask::ReportStatusDisconnected() { return kReplyDisconnected; 
 const char* COsXmlTask::ReportStatusNotavailable() { return kReplyNotavailable; }
 const char* COsXmlTask::ReportStatusNotowner() { return kReplyNotowner; }
 const char* COsXmlTask::ReportStatusTimeout() { return kReplyTimeout; }
+// clang-format on

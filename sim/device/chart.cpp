@@ -160,7 +160,8 @@ private:
         for (int x = 0; x < right - left; ++x)
             Set(first + static_cast<size_t>(x) * m_samples, color);
         for (int y = 1; y < bottom - top; ++y)
-            memcpy(first + static_cast<size_t>(y) * m_width * m_samples, first, static_cast<size_t>(right - left) * m_samples);
+            memcpy(first + static_cast<size_t>(y) * m_width * m_samples, first,
+                   static_cast<size_t>(right - left) * m_samples);
     }
 
     void Set(uint8_t* pixel, Color color) const
@@ -224,7 +225,8 @@ void DrawTextLines(Canvas& canvas, int x, int y, int room, std::string_view text
     for (const int points : {6, 8, 10, 12, 18, 24}) {
         const int height = points * 1200 / 72 * 7 / 10;
         const std::string line = std::to_string(points) + " " + std::string(text);
-        canvas.Text(x, y, height, std::string_view(line).substr(0, static_cast<size_t>(room / (height * kLetterPitch))), kInk);
+        canvas.Text(x, y, height, std::string_view(line).substr(0, static_cast<size_t>(room / (height * kLetterPitch))),
+                    kInk);
         y += height * 2;
     }
 }
@@ -322,8 +324,8 @@ void Chart::DrawNumber(const ChartView& view, int sheet)
         return;
     m_numberbegin = static_cast<size_t>(top) * view.RowBytes();
     m_numberend = static_cast<size_t>(bottom) * view.RowBytes();
-    Canvas canvas(view.format == "rgb_24" ? 3 : 1, view.resolution, pixels(view.x) + left, pixels(view.y) + top, right - left,
-                  bottom - top);
+    Canvas canvas(view.format == "rgb_24" ? 3 : 1, view.resolution, pixels(view.x) + left, pixels(view.y) + top,
+                  right - left, bottom - top);
     canvas.Text(kNumberX + 20, kNumberY + 40, 300, "SHEET " + std::to_string(sheet), kInk);
     Copy(canvas, view, left, top, m_pixels.data());
 }

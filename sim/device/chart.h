@@ -8,8 +8,8 @@
 
 // How an image is to look. Lengths in 1/1200 inch; the frame is the part of the sheet that is scanned.
 struct ChartView {
-    std::string camera;   // front, rear, flatbed
-    std::string format;   // bw, gray_8, rgb_24
+    std::string camera;  // front, rear, flatbed
+    std::string format;  // bw, gray_8, rgb_24
     int resolution = 300;
     int sheetwidth = 0;
     int sheetheight = 0;

@@ -80,8 +80,8 @@ bool Feeder::Put(Output output)
     {
         std::unique_lock lock(m_lock);
         const auto hasroom = [this] {
-            const auto waiting = std::count_if(m_outputs.begin(), m_outputs.end(),
-                                               [](const Output& one) { return one.status == "success"; });
+            const auto waiting =
+                std::count_if(m_outputs.begin(), m_outputs.end(), [](const Output& one) { return one.status == "success"; });
             return m_abandoned || waiting < std::max(m_order.buffers, 1);
         };
         if (output.status == "success")

@@ -16,18 +16,18 @@
 // An image of each sheet, as the driver ordered it.
 struct ScanWindow {
     std::string id;
-    ChartView view;       // the sheet's size comes with the sheet
-    std::string cropping; // automatic, fixed, relative, ...
+    ChartView view;        // the sheet's size comes with the sheet
+    std::string cropping;  // automatic, fixed, relative, ...
     std::string compression = "none";
     int quality = 75;
 };
 
 struct ScanOrder {
     std::vector<ScanWindow> windows;
-    int buffers = 1;      // images that may wait
-    int sheets = 0;       // 0: all
+    int buffers = 1;  // images that may wait
+    int sheets = 0;   // 0: all
     int images = 0;
-    int pathwidth = 0;    // of the feeder, which has the paper in its middle; on the glass 0: it lies in the corner
+    int pathwidth = 0;  // of the feeder, which has the paper in its middle; on the glass 0: it lies in the corner
 };
 
 class Feeder {

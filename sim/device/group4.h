@@ -1,6 +1,6 @@
 #pragma once
-// The compression of bitonal images that fax machines and TIFF files use. In the pixels 1 is white, and each row begins with a
-// byte of its own.
+// The compression of bitonal images that fax machines and TIFF files use. In the pixels 1 is white, and each row begins with
+// a byte of its own.
 
 #include <cstddef>
 #include <cstdint>

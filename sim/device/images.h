@@ -1,6 +1,6 @@
 #pragma once
-// The images that the driver hasn't given back yet, each in a file of its own. Files live in memory when there is room. Those
-// of returned images are used again, so that the module is faster than any application that reads its images.
+// The images that the driver hasn't given back yet, each in a file of its own. Files live in memory when there is room.
+// Those of returned images are used again, so that the module is faster than any application that reads its images.
 
 #include <cstdint>
 #include <map>

@@ -134,8 +134,8 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
     }
     m_settings.Add("ecdo", {"(none)"});
     m_settings.Add("ecdo", {std::begin(kDropoutColors), std::end(kDropoutColors)});
-    reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
-                                       Tag("serialnumber", ValueOf("serialnumber")));
+    reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) +
+                                       Tag("wire", std::string("usb")) + Tag("serialnumber", ValueOf("serialnumber")));
     if (!m_flatbed && !m_script.accessory.empty())
         reports += Tag("reportresource", Tag("flatbed", m_script.accessory));
     reports += Tag("reportinterfaceopen", Tag("simulate", Tag("simulation", std::string("true"))));
@@ -146,13 +146,15 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
 std::string Scanner::GetVersionUser(const Element&, std::string& reports)
 {
     reports += Tag("reportversionuser", Tag("versiondevicemanager", std::string("1.0")) +
-                                            Tag("versionfirmware", std::string("1.2.3")) + Tag("versiondevice", std::string("1.0")));
+                                            Tag("versionfirmware", std::string("1.2.3")) +
+                                            Tag("versiondevice", std::string("1.0")));
     return "success";
 }
 
 std::string Scanner::QuerySupport(const Element&, std::string& reports)
 {
-    reports += Tag("reportversion", Tag("versionnumber", std::string("1020300")) + Tag("versiontext", std::string("simulated")));
+    reports +=
+        Tag("reportversion", Tag("versionnumber", std::string("1020300")) + Tag("versiontext", std::string("simulated")));
     std::string inquiry = m_settings.Inquiry();
     const std::string feature = "<id>" + m_script.lacks + "</id>";
     if (const size_t at = inquiry.find(feature); at != inquiry.npos)
@@ -164,7 +166,8 @@ std::string Scanner::QuerySupport(const Element&, std::string& reports)
 std::string Scanner::RegisterCallback(const Element& command, std::string&)
 {
     const std::string& name = command.Get("callbackname");
-    const auto function = reinterpret_cast<Callbacks::Function>(COsString::StrToFastHexIntPtr(command.Get("functionptr").c_str()));
+    const auto function =
+        reinterpret_cast<Callbacks::Function>(COsString::StrToFastHexIntPtr(command.Get("functionptr").c_str()));
     if (name.empty() || !function)
         return "fail";
     m_callbacks.Register(name, function, command.Get("userargumentptr"));
@@ -182,7 +185,8 @@ std::string Scanner::RegisterCallback(const Element& command, std::string&)
 
 void Scanner::Connect(bool online, int milliseconds)
 {
-    m_callbacks.Call("connectionchange", Tag("deviceonline", std::string(online ? "true" : "false")) + Tag("wire", std::string("usb")),
+    m_callbacks.Call("connectionchange",
+                     Tag("deviceonline", std::string(online ? "true" : "false")) + Tag("wire", std::string("usb")),
                      milliseconds, [this, online] {
                          const std::lock_guard lock(m_lock);
                          m_online = online;
@@ -193,7 +197,8 @@ std::string Scanner::GetEcdo(const Element&, std::string& reports)
 {
     std::string colors;
     for (const char* const color : kDropoutColors)
-        colors += Tag("ecdo", std::string(color)) + Tag("text", std::string(color)) + Tag("algorithm", std::string("normal"));
+        colors +=
+            Tag("ecdo", std::string(color)) + Tag("text", std::string(color)) + Tag("algorithm", std::string("normal"));
     reports += Tag("reportecdo", colors);
     return "success";
 }

@@ -82,7 +82,7 @@ private:
     bool m_flatbed = false;  // an accessory with a module of its own
     bool m_online = true;
     std::map<std::string, std::string> m_values;  // settings and meters that the driver has changed
-    std::multiset<std::string> m_services;  // that are open: calibrate, diagnostic, download
+    std::multiset<std::string> m_services;        // that are open: calibrate, diagnostic, download
     std::set<std::string> m_clearedlogs;
     std::set<std::string> m_cameras;
     std::map<std::string, ScanWindow> m_windows;

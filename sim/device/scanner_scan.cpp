@@ -10,7 +10,8 @@
 // A number, or one of the words that stand for some.
 static int JpegQuality(const std::string& quality)
 {
-    constexpr std::pair<const char*, int> kWords[] = {{"draft", 40}, {"good", 50}, {"better", 80}, {"best", 90}, {"superior", 100}};
+    constexpr std::pair<const char*, int> kWords[] = {
+        {"draft", 40}, {"good", 50}, {"better", 80}, {"best", 90}, {"superior", 100}};
     for (const auto& [word, number] : kWords)
         if (quality == word)
             return number;

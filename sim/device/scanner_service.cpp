@@ -28,7 +28,8 @@ std::string Scanner::ValueOf(const std::string& id) const
         const time_t now = time(nullptr);
         tm parts = {};
         char text[32];
-        strftime(text, sizeof text, "%Y/%m/%d %H:%M:%S.000", id == "timedate" ? localtime_r(&now, &parts) : gmtime_r(&now, &parts));
+        strftime(text, sizeof text, "%Y/%m/%d %H:%M:%S.000",
+                 id == "timedate" ? localtime_r(&now, &parts) : gmtime_r(&now, &parts));
         return text;
     }
     return "0";
@@ -80,8 +81,8 @@ bool Scanner::Check(const Element& command, const std::set<std::string>& own, st
 std::string Scanner::GetMeter(const Element&, std::string& reports)
 {
     std::string meters;
-    for (const char* const id : {"meterfirstscan", "meterlampfront", "meterlamprear", "meterpagecount", "meterpower", "metertransport",
-                                 "meterrearexit", "metertray"})
+    for (const char* const id : {"meterfirstscan", "meterlampfront", "meterlamprear", "meterpagecount", "meterpower",
+                                 "metertransport", "meterrearexit", "metertray"})
         meters += Tag(id, ValueOf(id));
     reports += Tag("reportmeter", meters);
     return "success";
@@ -119,15 +120,17 @@ std::string Scanner::GetLog(const Element& command, std::string& reports)
     COsFile::GetTempDir(folder, sizeof folder);
     const std::string& type = command.Get("logtype");
     const std::string file = std::string(folder) + "/scannerlog_" + (type.empty() ? "debug" : type) + ".txt";
-    const std::string text = "Simulated scanner\n" + (m_clearedlogs.contains(type) ? "" : "Pages: " + ValueOf("meterpagecount") + "\n");
+    const std::string text =
+        "Simulated scanner\n" + (m_clearedlogs.contains(type) ? "" : "Pages: " + ValueOf("meterpagecount") + "\n");
     if (COsFile::WriteFile(file.c_str(), text.c_str()) != OS_STS_SUCCESS)
         return "fail";
     if (command.name == "getdebuglog")
         reports += Tag("reportdebuglog", CdataTag("logfilename", file));
     else
-        reports += Tag("reportlog", Tag("logtype", type) + Tag("datafile", CdataTag("filename", file) +
-                                                                               Tag("datasize", static_cast<long>(text.size())) +
-                                                                               Tag("dataoffset", 0)));
+        reports +=
+            Tag("reportlog", Tag("logtype", type) + Tag("datafile", CdataTag("filename", file) +
+                                                                        Tag("datasize", static_cast<long>(text.size())) +
+                                                                        Tag("dataoffset", 0)));
     return "success";
 }
 
@@ -175,7 +178,10 @@ std::string Scanner::DownloadBegin(const Element& command, std::string& reports)
 {
     const Element* const data = command.Find("datafile");
     std::error_code error;
-    if (!data || std::filesystem::file_size(data->Get("filename"), error) != std::strtoull(data->Get("datasize").c_str(), nullptr, 10) || error)
+    if (!data ||
+        std::filesystem::file_size(data->Get("filename"), error) !=
+            std::strtoull(data->Get("datasize").c_str(), nullptr, 10) ||
+        error)
         return "fail";
     return ServiceBegin(command, reports);
 }

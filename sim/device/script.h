@@ -38,14 +38,14 @@ struct ScriptStep {
     enum Kind { Sheet, Pause, Status } kind;
     int milliseconds = 0;
     std::string status;
-    int width = 0;   // 1/1200 inch
+    int width = 0;  // 1/1200 inch
     int height = 0;
     ScriptFields fields;
 };
 
 struct ScriptEvent {
     int milliseconds;
-    std::string name;   // button, disconnected, connected
+    std::string name;  // button, disconnected, connected
     std::string value;
 };
 
@@ -74,7 +74,7 @@ struct Script {
     ScriptFields setupend;
     ScriptFields scanend;
     std::map<std::string, int> durations;  // milliseconds by command
-    bool refills = false;  // there is always enough paper
+    bool refills = false;                  // there is always enough paper
 
     static Script Read();
     void ReadAgain();  // but for answers and pads: those that were used up stay so

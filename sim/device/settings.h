@@ -13,17 +13,20 @@ public:
     // feeder, everything or flatbed. False when there is no such inquiry.
     bool Load(const std::string& inquiry);
 
-    const std::string& Inquiry() const { return m_text; }  // what stands between the tags of reportinquiry
+    const std::string& Inquiry() const { return m_text; }                  // what stands between the tags of reportinquiry
     bool HasValue(const std::string& id, const std::string& value) const;  // in a list of the inquiry
-    int Largest(const std::string& id) const;  // upper limit of a range of the inquiry, or 0
+    int Largest(const std::string& id) const;                              // upper limit of a range of the inquiry, or 0
     // Values that the inquiry doesn't list.
-    void Add(const std::string& name, const std::set<std::string>& values) { m_values[name].insert(values.begin(), values.end()); }
+    void Add(const std::string& name, const std::set<std::string>& values)
+    {
+        m_values[name].insert(values.begin(), values.end());
+    }
     // The scanner knows the setting and can do the value. The inquiry's lists and limits count, else the family's.
     bool Allows(const std::string& name, const std::string& value) const;
 
 private:
     struct Known {
-        std::string kind;              // enumeration, range, string
+        std::string kind;  // enumeration, range, string
         std::set<std::string> values;
     };
 

@@ -10,7 +10,8 @@
 #include "sim/quarn/channel.h"
 #include "sim/ziriv/processor.h"
 
-const char* g_szOsXml = "<arguments><uniquename>drvlet</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
+const char* g_szOsXml =
+    "<arguments><uniquename>drvlet</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
 
 static int Serve(const char* argument)
 {

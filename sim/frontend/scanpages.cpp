@@ -5,8 +5,9 @@
 //
 // Everything goes through one function: a task document in, a reply document out. An image stays in a file or shared block
 // that the reply names, until imageend gives it back. A reply's text stays until the next call, whichever thread makes that:
-// threads take turns. Only "get" of the "eventlist" and "scanrequeststop" may come beside another command; their replies stay
-// until the next of these two. After interfaceclose the library has to be unloaded; loaded anew, it can be opened again.
+// threads take turns. Only "get" of the "eventlist" and "scanrequeststop" may come beside another command; their replies
+// stay until the next of these two. After interfaceclose the library has to be unloaded; loaded anew, it can be opened
+// again.
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -164,13 +165,12 @@ void WriteTiff(const std::string& file, const std::string& report)
     TIFFSetField(tiff, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
     TIFFSetField(tiff, TIFFTAG_XRESOLUTION, static_cast<double>(resolution));
     TIFFSetField(tiff, TIFFTAG_YRESOLUTION, static_cast<double>(resolution));
-    TIFFSetField(tiff, TIFFTAG_COMPRESSION,
-                 jpeg ? COMPRESSION_JPEG : group4 ? COMPRESSION_CCITTFAX4 : COMPRESSION_NONE);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, jpeg ? COMPRESSION_JPEG : group4 ? COMPRESSION_CCITTFAX4 : COMPRESSION_NONE);
     TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC,
-                 group4           ? PHOTOMETRIC_MINISWHITE
-                 : !color         ? PHOTOMETRIC_MINISBLACK
-                 : jpeg           ? PHOTOMETRIC_YCBCR
-                                  : PHOTOMETRIC_RGB);
+                 group4   ? PHOTOMETRIC_MINISWHITE
+                 : !color ? PHOTOMETRIC_MINISBLACK
+                 : jpeg   ? PHOTOMETRIC_YCBCR
+                          : PHOTOMETRIC_RGB);
     if (jpeg && color) {
         const auto [x, y] = JpegSubsampling(block.data(), size);
         TIFFSetField(tiff, TIFFTAG_YCBCRSUBSAMPLING, x, y);

@@ -14,8 +14,14 @@
 
 namespace {
 
-const unsigned char* Bytes(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+const unsigned char* Bytes(std::string_view text)
+{
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+unsigned char* Bytes(std::string& text)
+{
+    return reinterpret_cast<unsigned char*>(text.data());
+}
 
 std::string Random(size_t size)
 {
@@ -95,13 +101,13 @@ void PdfEncryption::SetPasswords(const std::string& user, const std::string& own
     const std::string o = PasswordHash(owner, ownercheck, u) + ownercheck + ownerkey;
     const std::string ue = Cipher(EVP_aes_256_cbc(), PasswordHash(user, userkey, ""), zero.data(), key);
     const std::string oe = Cipher(EVP_aes_256_cbc(), PasswordHash(owner, ownerkey, u), zero.data(), key);
-    const std::string perms = Cipher(EVP_aes_256_ecb(), key, nullptr,
-                                     Little32(Permissions(permissions)) + Little32(0xFFFFFFFF) +
-                                         (metadata ? "Tadb" : "Fadb") + Random(4));
+    const std::string perms =
+        Cipher(EVP_aes_256_ecb(), key, nullptr,
+               Little32(Permissions(permissions)) + Little32(0xFFFFFFFF) + (metadata ? "Tadb" : "Fadb") + Random(4));
     m_metadata = metadata;
     m_dictionary = "<< /Filter /Standard /V 5 /R 6 /Length 256 /P " +
-                   std::to_string(static_cast<int32_t>(Permissions(permissions))) + " /U " + PdfHex(u) + " /O " +
-                   PdfHex(o) + " /UE " + PdfHex(ue) + " /OE " + PdfHex(oe) + " /Perms " + PdfHex(perms) +
+                   std::to_string(static_cast<int32_t>(Permissions(permissions))) + " /U " + PdfHex(u) + " /O " + PdfHex(o) +
+                   " /UE " + PdfHex(ue) + " /OE " + PdfHex(oe) + " /Perms " + PdfHex(perms) +
                    " /CF << /StdCF << /CFM /AESV3 /AuthEvent /DocOpen /Length 32 >> >> /StmF /StdCF /StrF /StdCF" +
                    (metadata ? "" : " /EncryptMetadata false") + " >>";
     m_key = key;

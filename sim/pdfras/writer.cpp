@@ -70,11 +70,11 @@ public:
         const std::string size =
             std::to_string(width * 72.0 / xresolution) + " 0 0 " + std::to_string(height * 72.0 / yresolution);
         PutStream(CONTENT, "", "q " + size + " 0 0 cm /strip0 Do Q", true, "\n");
-        PutObject(PAGE, "<< /Type /Page /Parent 5 0 R /MediaBox [ 0 0 " + std::to_string(width * 72.0 / xresolution) +
-                            " " + std::to_string(height * 72.0 / yresolution) +
+        PutObject(PAGE, "<< /Type /Page /Parent 5 0 R /MediaBox [ 0 0 " + std::to_string(width * 72.0 / xresolution) + " " +
+                            std::to_string(height * 72.0 / yresolution) +
                             " ] /Resources << /XObject << /strip0 1 0 R >> >> /Contents 3 0 R" +
-                            (m_offsets.contains(METADATA) ? " /Metadata 2 0 R" : "") +
-                            (signer ? " /Annots [ 9 0 R ]" : "") + " >>");
+                            (m_offsets.contains(METADATA) ? " /Metadata 2 0 R" : "") + (signer ? " /Annots [ 9 0 R ]" : "") +
+                            " >>");
     }
 
     void EndDocument()
@@ -157,9 +157,8 @@ private:
         if (!encryption)
             return PdfHex(text);
         std::string encrypted;
-        encryption.Encrypt(text, [&](const void* bytes, size_t size) {
-            encrypted.append(static_cast<const char*>(bytes), size);
-        });
+        encryption.Encrypt(text,
+                           [&](const void* bytes, size_t size) { encrypted.append(static_cast<const char*>(bytes), size); });
         return PdfHex(encrypted);
     }
 
@@ -200,7 +199,10 @@ private:
     size_t m_contents = 0;
 };
 
-Encoder& Of(void* encoder) { return *static_cast<Encoder*>(encoder); }
+Encoder& Of(void* encoder)
+{
+    return *static_cast<Encoder*>(encoder);
+}
 
 void SetSignatureText(void* encoder, const char* key, const char* text)
 {
@@ -264,8 +266,8 @@ PDFRAS_EXPORT void pdfr_encoder_set_creator(void* encoder, const char* text)
     Of(encoder).creator = text;
 }
 
-PDFRAS_EXPORT void pdfr_encoder_set_AES256_encrypter(void* encoder, const char* user, const char* owner,
-                                                     int32_t permissions, int32_t encryptmetadata)
+PDFRAS_EXPORT void pdfr_encoder_set_AES256_encrypter(void* encoder, const char* user, const char* owner, int32_t permissions,
+                                                     int32_t encryptmetadata)
 {
     Trace("passwords %d %d", permissions, encryptmetadata);
     Of(encoder).encryption.SetPasswords(user, owner, permissions, encryptmetadata != 0);
@@ -276,8 +278,8 @@ PDFRAS_EXPORT void pdfr_encoder_set_pubsec_encrypter(void* encoder, const OsPdfr
 {
     Trace("recipients %zu <%s> %d %d %d", count, recipients->certificate, recipients->permissions, algorithm,
           encryptmetadata);
-    Of(encoder).refused = !Of(encoder).encryption.SetCertificate(recipients->certificate, recipients->permissions,
-                                                                 encryptmetadata != 0);
+    Of(encoder).refused =
+        !Of(encoder).encryption.SetCertificate(recipients->certificate, recipients->permissions, encryptmetadata != 0);
 }
 
 PDFRAS_EXPORT void pdfr_encoder_set_resolution(void* encoder, double x, double y)

@@ -13,7 +13,8 @@
 #include "sim/device/script.h"
 #include "sim/quarn/channel.h"
 
-const char* g_szOsXml = "<arguments><uniquename>quarn</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
+const char* g_szOsXml =
+    "<arguments><uniquename>quarn</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
 
 namespace {
 

@@ -54,9 +54,8 @@ uint32_t PackedLength(EOSIMAGEFORMAT format, uint32_t width)
     return format == OS_IMAGEFORMAT_BW ? (width + 7) / 8 : format == OS_IMAGEFORMAT_RGB24 ? 3 * width : width;
 }
 
-EOSSTS OsImageCompress2(void*, const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression,
-                        EOSIMAGEFORMAT format, uint32_t width, uint32_t height, int, int quality, const char* output,
-                        uint32_t* size)
+EOSSTS OsImageCompress2(void*, const char* input, uint32_t imagesize, EOSIMAGECOMPRESSION compression, EOSIMAGEFORMAT format,
+                        uint32_t width, uint32_t height, int, int quality, const char* output, uint32_t* size)
 {
     if (!input || !output || !size || !width || !height || compression != OS_IMAGECOMPRESSION_JPEG)
         return OS_STS_BADARG;

@@ -13,8 +13,8 @@ public:
     // What a report describes. False when its file doesn't hold that.
     bool Read(const Element& report);
 
-    void TurnOver();          // by 180 degrees
-    void Trim(int margin);    // at the top and at the bottom, in 1/1200 inch
+    void TurnOver();        // by 180 degrees
+    void Trim(int margin);  // at the top and at the bottom, in 1/1200 inch
 
     std::vector<uint8_t> Data() const;  // in the form in which it came
     int Height() const { return m_view.height; }

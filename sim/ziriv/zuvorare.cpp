@@ -9,7 +9,8 @@
 #include "os/xml/os_cosxmltask.h"
 #include "sim/ziriv/processor.h"
 
-const char* g_szOsXml = "<arguments><uniquename>ziriv</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
+const char* g_szOsXml =
+    "<arguments><uniquename>ziriv</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
 
 namespace {
 

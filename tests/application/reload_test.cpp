@@ -83,7 +83,8 @@ TEST_F(Application, LoadsTheDriverAgain)
             EXPECT_EQ(driver.Status("<scanbegin></scanbegin>"), "success");
             int images = 0;
             std::string word;
-            while ((word = driver.Status("<getoutput></getoutput>")) == "success" || word == "noimageready" || word == "endofsheet") {
+            while ((word = driver.Status("<getoutput></getoutput>")) == "success" || word == "noimageready" ||
+                   word == "endofsheet") {
                 if (word == "success") {
                     ++images;
                     const std::string name = driver.Element("imagefilename");

@@ -35,7 +35,8 @@ std::string Decode(char* argument)
     char document[8192] = "";
     int length = 0;
     EXPECT_EQ(strncmp(argument, "--identityb64=", kPrefix), 0);
-    COsMem::ConvertFromBase64(document, sizeof document, &length, argument + kPrefix, static_cast<int>(strlen(argument + kPrefix)));
+    COsMem::ConvertFromBase64(document, sizeof document, &length, argument + kPrefix,
+                              static_cast<int>(strlen(argument + kPrefix)));
     g_posmem->Free(argument, __FILE__, __LINE__, OS_LOG_MEMORY, true);
     return document;
 }
@@ -57,7 +58,8 @@ TEST(Brand, GoesWithADrvletsIdentity)
     identity = Decode(COsCfg::BuildDrvletIdentity(" <mine>1</mine><pidapp>1</pidapp></identity> junk", nullptr, nullptr,
                                                   nullptr, 7, 8, nullptr, nullptr, nullptr, nullptr, false, false));
     EXPECT_TRUE(identity.starts_with("<identity>"));
-    EXPECT_NE(identity.find("<mine>1</mine><pidapp>7</pidapp><piddriverext>8</piddriverext><brand>"), std::string::npos) << identity;
+    EXPECT_NE(identity.find("<mine>1</mine><pidapp>7</pidapp><piddriverext>8</piddriverext><brand>"), std::string::npos)
+        << identity;
     EXPECT_EQ(identity.find("modeldir"), std::string::npos);
     EXPECT_EQ(identity.find("junk"), std::string::npos);
 }

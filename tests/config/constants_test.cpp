@@ -37,7 +37,7 @@ TEST(Constants, ReadsKeysAndValues)
         const char* key;
         const char* expected;
         bool found;
-    } cases[] = {{"KEY", "Value", true},      {"Flag", "", true},      {"Empty", "", true},
+    } cases[] = {{"KEY", "Value", true},     {"Flag", "", true},         {"Empty", "", true},
                  {"Comment", "none", false}, {"missing", "none", false}, {"", "none", false}};
     for (const auto& [key, expected, isthere] : cases) {
         bool found = !isthere;
@@ -88,7 +88,8 @@ TEST(Constants, AreWrittenFromOlderFiles)
     const std::string constants = installation.Opt("/common/const/m1_const.ini");
     OsTestInstallation::Write(installation.Var("/m1/driver/const.ini"),
                               "Before=1\n[DsIdentity]\n Debug = 5 \n;Commented=1\nForceProbe=7\n");
-    OsTestInstallation::Write(installation.Var("/m1/driver/app/const.ini.txt"), "[Images]\r\nDevsave=true\r\n[Other]\r\nA=b");
+    OsTestInstallation::Write(installation.Var("/m1/driver/app/const.ini.txt"),
+                              "[Images]\r\nDevsave=true\r\n[Other]\r\nA=b");
     OsTestInstallation::Write(installation.Var("/m1/driver/log.1/const.ini"), "[dsidentity]\nForceProbe=8\n");
 
     // Only models with an extension of the driver have such a file.

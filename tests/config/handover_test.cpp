@@ -27,7 +27,10 @@ std::string HeldArguments()
     return document;
 }
 
-bool Holds(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+bool Holds(const std::string& text, const std::string& part)
+{
+    return text.find(part) != std::string::npos;
+}
 
 }  // namespace
 
@@ -36,7 +39,8 @@ TEST(Handover, InterfaceOpenTakesItsLevelFromTheDebugFile)
     OsTestInstallation installation;
     OsTestInstallation::Write(installation.Var("/common/debug/scan_debug.ini"),
                               "[other.dsidentity]\nDebug=7\n[Scan.dsIdentity]\nx=1\nDEBUG=0x20\n");
-    const char* const task = "<task><interfaceopen><callername>scan</callername><logging>on</logging></interfaceopen></task>";
+    const char* const task =
+        "<task><interfaceopen><callername>scan</callername><logging>on</logging></interfaceopen></task>";
     OsServicesProcessInterfaceOpen(task, false);
     const std::string arguments = HeldArguments();
     EXPECT_TRUE(Holds(arguments, "<loglevel>32</loglevel>")) << arguments;
@@ -46,7 +50,8 @@ TEST(Handover, InterfaceOpenTakesItsLevelFromTheDebugFile)
     // Held arguments stay, unless the task refuses them.
     OsServicesProcessInterfaceOpen("<interfaceopen><callername>two</callername></interfaceopen>", false);
     EXPECT_EQ(HeldArguments(), arguments);
-    OsServicesProcessInterfaceOpen("<interfaceopen><callername>two</callername><inherit>false</inherit></interfaceopen>", false);
+    OsServicesProcessInterfaceOpen("<interfaceopen><callername>two</callername><inherit>false</inherit></interfaceopen>",
+                                   false);
     EXPECT_TRUE(Holds(HeldArguments(), installation.Var("/two/log.")));
 
     // Its name chooses a folder, not a place.
@@ -58,7 +63,8 @@ TEST(Handover, InterfaceOpenTakesItsLevelFromTheDebugFile)
 TEST(Handover, DrvletTakesOverWhatItsHostDecided)
 {
     OsTestInstallation installation;
-    setenv("ZOR_DRVLETINFOB64", Base64("<drvletinfo><modeldir>zor_m2</modeldir><drvletapp>/x/app</drvletapp></drvletinfo>").c_str(), 1);
+    setenv("ZOR_DRVLETINFOB64",
+           Base64("<drvletinfo><modeldir>zor_m2</modeldir><drvletapp>/x/app</drvletapp></drvletinfo>").c_str(), 1);
     setenv("ZOR_OSSERVICESOVERRIDEB64",
            Base64("<o><callersuniquename>vecfgmgr-drvlet-app</callersuniquename><modeldir>no</modeldir></o>").c_str(), 1);
     setenv("ZOR_OSSERVICESARGUMENTSB64", Base64("<arguments><logpath>/nowhere</logpath></arguments>").c_str(), 1);

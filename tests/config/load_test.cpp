@@ -13,17 +13,18 @@ namespace {
 TEST(Load, TakesEachSettingFromItsOwnFile)
 {
     const OsTestInstallation installation;
-    OsTestInstallation::Write(installation.Opt("/common/const/test_const.ini"),
-                              "ForceMaxMsg=1\n[other.dsIdentity]\nForceMaxMsg=2\n[TEST.dsidentity]\nForceProbe= 9 \nDebugFilter=x\n"
-                              "ForceProbeSleep =1\n[test.Images]\nN0=1\n");
+    OsTestInstallation::Write(
+        installation.Opt("/common/const/test_const.ini"),
+        "ForceMaxMsg=1\n[other.dsIdentity]\nForceMaxMsg=2\n[TEST.dsidentity]\nForceProbe= 9 \nDebugFilter=x\n"
+        "ForceProbeSleep =1\n[test.Images]\nN0=1\n");
     OsTestInstallation::Write(installation.Var("/common/debug/test_debug.ini"),
                               "[test.dsidentity]\r\nDebugFilter=os_coscfg\r\n;DebugSockets=1\r\nForceProbe=5\r\n");
     const OsTestServices services;
     const struct {
         const char* tag;
         const char* expected;
-    } cases[] = {{"forceprobe", "9 "}, {"ForceMaxMsg", "10"}, {"ForceProbeSleep", "500"}, {"DebugFilter", "os_coscfg"},
-                 {"DebugSockets", "0"}, {"ForceNetAdapterIndex", ""}};
+    } cases[] = {{"forceprobe", "9 "},         {"ForceMaxMsg", "10"}, {"ForceProbeSleep", "500"},
+                 {"DebugFilter", "os_coscfg"}, {"DebugSockets", "0"}, {"ForceNetAdapterIndex", ""}};
     for (const auto& [tag, expected] : cases)
         EXPECT_STREQ(g_poscfg->Get("dsidentity", tag), expected) << tag;
     EXPECT_STREQ(g_poscfg->Get("Brand", "CompanyNameShort"), installation.Brand().c_str());
@@ -44,7 +45,8 @@ TEST(Load, TakesUnprotectedConstants)
 TEST(Load, FillsTheCallersTables)
 {
     const OsTestInstallation installation;
-    OsTestInstallation::Write(installation.Opt("/common/const/test_const.ini"), "[test.Mine]\nColor=red\n[test.dsidentity]\nColor=blue\n");
+    OsTestInstallation::Write(installation.Opt("/common/const/test_const.ini"),
+                              "[test.Mine]\nColor=red\n[test.dsidentity]\nColor=blue\n");
     static const OsCfgLookup sections[] = {{"dsIdentity", 1001}, {"Mine", 1002}, {nullptr, 1000}};
     static const OsCfgLookup tags[] = {{"Color", 1001}, {nullptr, 1000}};
     static OsCfgCell cells[3 * 2];

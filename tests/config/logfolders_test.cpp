@@ -23,7 +23,8 @@ TEST(LogFolders, KeepsTheNewestGroupsAndWhatIsInUse)
     std::filesystem::create_directories(root + "202501011125/empty");
     COsFile held;
     ASSERT_EQ(held.Open((root + "202501010700/log.lock").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
-                        OS_FILESHARE_EXCLUSIVE), OS_STS_SUCCESS);
+                        OS_FILESHARE_EXCLUSIVE),
+              OS_STS_SUCCESS);
     std::filesystem::create_directories(root + "202501011200");
     g_poscfg->ManageLogDirectories((root + "202501011200").c_str());
 
@@ -41,7 +42,8 @@ TEST(LogFolders, KeepsTheNewestGroupsAndWhatIsInUse)
     g_poscfg->ManageLogDirectories(other.c_str());
     for (const std::string& run : {root + "202501011200", other}) {
         COsFile second;
-        EXPECT_EQ(second.Open((run + "/log.lock").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
-                              OS_FILESHARE_EXCLUSIVE), OS_STS_FILE_INUSE);
+        EXPECT_EQ(
+            second.Open((run + "/log.lock").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE),
+            OS_STS_FILE_INUSE);
     }
 }

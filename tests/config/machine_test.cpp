@@ -25,7 +25,8 @@ TEST(Machine, TellsTheDistribution)
         const char* name;
         int distribution;
     } cases[] = {
-        {"PRETTY_NAME=\"x\"\nNAME=\"Ubuntu\"\nVERSION_ID=\"1\"\nVERSION=\"22.04.3 LTS (Jammy Jellyfish)\"\n", "ubuntu2204", 12},
+        {"PRETTY_NAME=\"x\"\nNAME=\"Ubuntu\"\nVERSION_ID=\"1\"\nVERSION=\"22.04.3 LTS (Jammy Jellyfish)\"\n", "ubuntu2204",
+         12},
         {"NAME=\"Debian GNU/Linux\"\tVERSION=\"12 (bookworm)\"", "debian gnu/linux1200", 1},
         {"VERSION='v10_sp1'\nNAME='Kylin'", "kylin1000", 6},
         {"NAME=\"openSUSE Leap\"\nVERSION=\"15.5\"", "opensuse leap1505", 11},
@@ -34,7 +35,8 @@ TEST(Machine, TellsTheDistribution)
     for (const auto& [text, expected, number] : cases) {
         char name[64] = "";
         int distribution = 0;
-        EXPECT_EQ(OsCfgParseRelease(text, "NAME=", "VERSION=", name, sizeof name, distribution), expected != nullptr) << text;
+        EXPECT_EQ(OsCfgParseRelease(text, "NAME=", "VERSION=", name, sizeof name, distribution), expected != nullptr)
+            << text;
         EXPECT_STREQ(name, expected ? expected : "");
         EXPECT_EQ(distribution, number);
     }
@@ -75,12 +77,14 @@ TEST(Machine, NamesTheDisplays)
 {
     const OsTestInstallation installation;
     const std::string folder = installation.Var("/bin");
-    OsTestInstallation::Write(folder + "/lshw", "#!/bin/sh\necho '  *-display'\necho '       product: SVGA II Adapter'\n"
-                                                "echo '       vendor: VMware'\necho '       vendor: Other'\n");
+    OsTestInstallation::Write(folder + "/lshw",
+                              "#!/bin/sh\necho '  *-display'\necho '       product: SVGA II Adapter'\n"
+                              "echo '       vendor: VMware'\necho '       vendor: Other'\n");
     std::filesystem::permissions(folder + "/lshw", std::filesystem::perms::owner_all);
     setenv("PATH", (folder + ":" + getenv("PATH")).c_str(), 1);
-    EXPECT_STREQ(COsCfg::GetVideoInfo(), "<reportvideoinfo><videoinfo><description><![CDATA[VMware SVGA II Adapter]]></description>"
-                                         "</videoinfo></reportvideoinfo>");
+    EXPECT_STREQ(COsCfg::GetVideoInfo(),
+                 "<reportvideoinfo><videoinfo><description><![CDATA[VMware SVGA II Adapter]]></description>"
+                 "</videoinfo></reportvideoinfo>");
     EXPECT_TRUE(COsCfg::IsVirtualMachine());
 }
 
@@ -101,7 +105,8 @@ TEST(Machine, OpensAConsole)
     setenv("DISPLAY", (":" + std::to_string(display)).c_str(), 1);
 
     std::string arguments[] = {"tarnix", "sh", "-c", "test -t 0 && echo \"$0\" >" + answer, "a b"};
-    char* pointers[] = {arguments[0].data(), arguments[1].data(), arguments[2].data(), arguments[3].data(), arguments[4].data()};
+    char* pointers[] = {arguments[0].data(), arguments[1].data(), arguments[2].data(), arguments[3].data(),
+                        arguments[4].data()};
     EXPECT_FALSE(COsCfg::CreateConsole(1, pointers, false, true));
     EXPECT_TRUE(COsCfg::CreateConsole(5, pointers, false, true));
     pollfd written = {open(answer.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC), POLLIN, 0};

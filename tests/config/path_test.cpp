@@ -95,13 +95,22 @@ void ExpectConstantsFile(const std::string& existing, const std::string& expecte
         OsTestInstallation::Write(installation.Opt("/common/const/" + existing));
     EXPECT_EQ(Path(OS_PATH_READABLE_FILE_PROTECTED_CONSTINI), installation.Opt("/common/const/" + expected));
 }
-TEST(Path, NamesTheConstantsAfterTheProcess) { ExpectConstantsFile("", "driver_const.ini"); }
-TEST(Path, PrefersTheConstantsOfTheUser) { ExpectConstantsFile("alice_driver_const.ini", "alice_driver_const.ini"); }
+TEST(Path, NamesTheConstantsAfterTheProcess)
+{
+    ExpectConstantsFile("", "driver_const.ini");
+}
+TEST(Path, PrefersTheConstantsOfTheUser)
+{
+    ExpectConstantsFile("alice_driver_const.ini", "alice_driver_const.ini");
+}
 TEST(Path, PrefersTheConstantsOfTheProgram)
 {
     ExpectConstantsFile("test_config_driver_const.ini", "test_config_driver_const.ini");
 }
-TEST(Path, TakesConstantsThatEndInTxt) { ExpectConstantsFile("driver_const.ini.txt", "driver_const.ini.txt"); }
+TEST(Path, TakesConstantsThatEndInTxt)
+{
+    ExpectConstantsFile("driver_const.ini.txt", "driver_const.ini.txt");
+}
 
 TEST(Path, KeepsDebuggingInTheDataFolder)
 {

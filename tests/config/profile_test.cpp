@@ -37,7 +37,7 @@ TEST_F(Profile, ReadsWhatStandsInTheFile)
         const char* section;
         const char* key;
         const char* expected;
-    } cases[] = {{"one", "KEY", " a=b "}, {"One", "@0", " a=b "}, {"One", "@2", "(1)"},  {"One", "Other", "(1)"},
+    } cases[] = {{"one", "KEY", " a=b "}, {"One", "@0", " a=b "}, {"One", "@2", "(1)"},   {"One", "Other", "(1)"},
                  {"Two", "Key", "2"},     {"Two", "", "(1)"},     {"Three", "Key", "(1)"}};
     for (const auto& [section, key, expected] : cases)
         EXPECT_EQ(Get(m_file, section, key), expected) << section << " " << key;

@@ -4,8 +4,8 @@
 #include <csignal>
 #include <filesystem>
 #include <map>
-#include <sstream>
 #include <set>
+#include <sstream>
 
 #include <dlfcn.h>
 #include <sys/stat.h>
@@ -87,7 +87,8 @@ TEST(Services, LibraryInProgramKeepsToItself)
         EXPECT_TRUE(text.ends_with(".")) << text;
     }
     const auto child = OsTestInstallation::ReadLog(run + "/child/child_zor_m1.log");
-    EXPECT_EQ(std::count_if(child.begin(), child.end(), [](const OsTestLogLine& line) { return line.unit == "child"; }), kLines);
+    EXPECT_EQ(std::count_if(child.begin(), child.end(), [](const OsTestLogLine& line) { return line.unit == "child"; }),
+              kLines);
 }
 
 // The driver in an application that knows nothing of the suite: no services of its own, no variables.
@@ -158,7 +159,9 @@ TEST(Services, DriverKnowsItsPlaces)
     installation.AddModel();
     setenv("HOME", "/nowhere/home", 1);
     unsetenv("TMPDIR");
-    { ServicesDriver driver(installation); }
+    {
+        ServicesDriver driver(installation);
+    }
 
     ASSERT_EQ(RunFolders(installation).size(), 1u);
     const std::string run = *RunFolders(installation).begin();
@@ -166,7 +169,8 @@ TEST(Services, DriverKnowsItsPlaces)
     std::istringstream expected(OsTestInstallation::Read(SUITE_SOURCE_DIR "/tests/config/driver_report.txt"));
     size_t at = 0;
     for (std::string line; std::getline(expected, line);) {
-        for (const auto& [name, place] : {std::pair("<opt>", installation.Opt()), {"<var>", installation.Var()}, {"<run>", run}})
+        for (const auto& [name, place] :
+             {std::pair("<opt>", installation.Opt()), {"<var>", installation.Var()}, {"<run>", run}})
             for (size_t found = line.find(name); found != std::string::npos; found = line.find(name))
                 line.replace(found, strlen(name), place);
         const size_t found = report.find("\n" + line + "\r\n", at);

@@ -11,10 +11,12 @@ TEST(Bytes, Base64)
         std::string plain;
         bool url;
         const char* encoded;
+        // clang-format off
     } cases[] = {
         {"", false, ""},         {"M", false, "TQ=="},           {"Ma", false, "TWE="},
         {"Man", false, "TWFu"},  {"\xFB\xFF\xBF", false, "+/+/"}, {"\xFB\xFF\xBF", true, "-_-_"},
     };
+    // clang-format on
     for (const auto& row : cases) {
         char text[16];
         int length = -1;

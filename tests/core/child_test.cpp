@@ -120,8 +120,8 @@ TEST(Child, SearchesLibrariesInItsOwnFolder)
     const std::string ours(2000, ':');
     setenv("LD_LIBRARY_PATH", ours.c_str(), 1);
     COsThread child;
-    ASSERT_EQ(child.Spawn(OS_SPAWNFLAGS_STDIO | OS_SPAWNFLAGS_ALTSEARCH, program.c_str(), "", "1", "2", "3", "4", "5",
-                          "6", "7", "8", "9", "10", "11", "12", "13", "14", "15", "16", nullptr),
+    ASSERT_EQ(child.Spawn(OS_SPAWNFLAGS_STDIO | OS_SPAWNFLAGS_ALTSEARCH, program.c_str(), "", "1", "2", "3", "4", "5", "6",
+                          "7", "8", "9", "10", "11", "12", "13", "14", "15", "16", nullptr),
               OS_STS_SUCCESS);
     EXPECT_EQ(ChildLine(child, 20000), installation.Var("/bin"));
     EXPECT_EQ(ChildLine(child, 20000), "15") << "further arguments are dropped";
@@ -134,8 +134,8 @@ TEST(Child, DetachedProgramIsNoChild)
     const OsTestServices services;
     const std::string told = installation.Var("/told");
     COsThread child;
-    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH, "ps -o pid=,sid= $$ > " + told + ".new; mv " + told + ".new " + told +
-                                                        "; exec sleep 60"),
+    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH,
+                       "ps -o pid=,sid= $$ > " + told + ".new; mv " + told + ".new " + told + "; exec sleep 60"),
               OS_STS_SUCCESS);
     const unsigned long pid = child.SpawnGetProcessId();
     ASSERT_NE(pid, 0u);

@@ -122,8 +122,8 @@ TEST_F(LnkTest, TakesUpEmptiedPlacesFromTheFirst)
 TEST_F(LnkTest, KeepsItsLockAsPromised)
 {
     const int key = 5;
-    EXPECT_EQ(m_list.GetFirstAndLock("", OS_UNIT, __LINE__, true, true), nullptr);  // refused: not locked
-    EXPECT_EQ(m_list.FindAndLock(__func__, OS_UNIT, __LINE__, &key), nullptr);      // not found: not locked
+    EXPECT_EQ(m_list.GetFirstAndLock("", OS_UNIT, __LINE__, true, true), nullptr);        // refused: not locked
+    EXPECT_EQ(m_list.FindAndLock(__func__, OS_UNIT, __LINE__, &key), nullptr);            // not found: not locked
     EXPECT_EQ(m_list.GetFirstAndLock(__func__, OS_UNIT, __LINE__, true, true), nullptr);  // empty, and locked
     std::atomic<bool> added{false};
     std::thread other([&] {

@@ -91,8 +91,10 @@ TEST(LocaleText, ConvertsBothWays)
         {"", L"", 0},
         {"a\xC3\xA9\xE2\x82\xAC", L"a\u00E9\u20AC", 3},
         {"\xF0\x9F\x98\x80", L"\U0001F600", 1},
-        {"ab\x80" "c", L"ab", 2},   // a byte that begins nothing
-        {"ab\xE2\x82", L"ab", 2},   // cut off
+        {"ab\x80"
+         "c",
+         L"ab", 2},                // a byte that begins nothing
+        {"ab\xE2\x82", L"ab", 2},  // cut off
     };
     for (const auto& [utf8, wide, result] : cases) {
         wchar_t text[16];

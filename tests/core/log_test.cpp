@@ -89,12 +89,15 @@ TEST_F(LogTest, WritesHeaderAndLines)
 
     const std::string prefix = "[0-9]{9} os_unit_with_a_name_longer_than_    42     2 T[0-9]{4,} S9 VP ";
     const std::string fine = "[0-9]{12} os_unit_with_a_name_longer_than_    42     2 T[0-9]{4,} S9 VP ";
-    EXPECT_THAT(Lines(), ElementsAre(MatchesRegex("00000 " + prefix + "### \\([0-9/: .]+\\) Debug=0 DebugFilter=<> Version=~19.15.0.0"),
-                                     MatchesRegex("00001 " + prefix + "### systemInfo <arch:9 .* integrity:(high|medium)>"),
-                                     MatchesRegex("00002 " + fine + "### osInfo <Os:.+ Kernel:.+>"),
-                                     MatchesRegex("00003 " + prefix + "### appInfo <.+> cd=\\(n/a\\) versioncfg=.+ versionresource=.+ versionsimple=.+"),
-                                     MatchesRegex("00004 " + fine + "### log <" + m_path + ">"),
-                                     MatchesRegex("00005 " + prefix + "value 7")));
+    EXPECT_THAT(
+        Lines(),
+        ElementsAre(MatchesRegex("00000 " + prefix + "### \\([0-9/: .]+\\) Debug=0 DebugFilter=<> Version=~19.15.0.0"),
+                    MatchesRegex("00001 " + prefix + "### systemInfo <arch:9 .* integrity:(high|medium)>"),
+                    MatchesRegex("00002 " + fine + "### osInfo <Os:.+ Kernel:.+>"),
+                    MatchesRegex("00003 " + prefix +
+                                 "### appInfo <.+> cd=\\(n/a\\) versioncfg=.+ versionresource=.+ versionsimple=.+"),
+                    MatchesRegex("00004 " + fine + "### log <" + m_path + ">"),
+                    MatchesRegex("00005 " + prefix + "value 7")));
 }
 
 TEST_F(LogTest, KeepsAFormerLogWhenAsked)
@@ -115,9 +118,9 @@ TEST_F(LogTest, KeepsAFormerLogWhenAsked)
 
 TEST_F(LogTest, SelectsByLevel)
 {
-    const std::map<std::string, int> levels = {{"error", 1},    {"entry", 2},    {"debug", 4},    {"device", 8},
-                                               {"find", 32},    {"serious", 64}, {"progress", 128}, {"memory", 256},
-                                               {"virtual", 0x1100}};
+    const std::map<std::string, int> levels = {{"error", 1},      {"entry", 2},    {"debug", 4},
+                                               {"device", 8},     {"find", 32},    {"serious", 64},
+                                               {"progress", 128}, {"memory", 256}, {"virtual", 0x1100}};
     const struct {
         int mask;
         std::set<std::string> written;

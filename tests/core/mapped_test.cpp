@@ -39,14 +39,13 @@ protected:
     static char* Open(const std::string& path, int flags = OS_SHAREDFLAG_READONLY, uint64_t size = 0, int64_t view = -1,
                       EOSSTS* status = nullptr)
     {
-        return static_cast<char*>(g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, path.c_str(), size, 0, view,
-                                                        OS_SHAREDLOCK_NONE, flags, OS_UNIT, __LINE__, status));
+        return static_cast<char*>(g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, path.c_str(), size, 0, view, OS_SHAREDLOCK_NONE,
+                                                        flags, OS_UNIT, __LINE__, status));
     }
     static char* Create(EOSSHAREDALLOC kind, const std::string& path, uint64_t size, int flags = 0,
                         EOSSHAREDLOCK lock = OS_SHAREDLOCK_NONE)
     {
-        return static_cast<char*>(
-            g_posmem->SharedAlloc(kind, path.c_str(), size, 0, 0, lock, flags, OS_UNIT, __LINE__));
+        return static_cast<char*>(g_posmem->SharedAlloc(kind, path.c_str(), size, 0, 0, lock, flags, OS_UNIT, __LINE__));
     }
     static char* Remap(const void* view, uint64_t offset, uint64_t length, int64_t size = -1)
     {

@@ -79,13 +79,10 @@ TEST(Text, Replace)
         const char* result;
     } cases[] = {
         {"a", 3, "a", "bb", false, OS_STS_FAIL, "a"},  // the narrow form wants one byte more
-        {"a", 4, "a", "bb", false, OS_STS_SUCCESS, "bb"},
-        {"aa", 8, "a", "aa", true, OS_STS_SUCCESS, "aaaa"},
-        {"a-a-a", 64, "a", "", true, OS_STS_SUCCESS, "--"},
-        {"a-a-a", 64, "a", "xyz", false, OS_STS_SUCCESS, "xyz-a-a"},
+        {"a", 4, "a", "bb", false, OS_STS_SUCCESS, "bb"},       {"aa", 8, "a", "aa", true, OS_STS_SUCCESS, "aaaa"},
+        {"a-a-a", 64, "a", "", true, OS_STS_SUCCESS, "--"},     {"a-a-a", 64, "a", "xyz", false, OS_STS_SUCCESS, "xyz-a-a"},
         {"a-a-a", 9, "a", "xyz", true, OS_STS_FAIL, "xyz-a-a"},  // earlier replacements stay
-        {"abc", 64, "x", "y", true, OS_STS_NODATA, "abc"},
-        {"abc", 64, "", "y", true, OS_STS_SUCCESS, "abc"},
+        {"abc", 64, "x", "y", true, OS_STS_NODATA, "abc"},      {"abc", 64, "", "y", true, OS_STS_SUCCESS, "abc"},
     };
     for (const auto& row : cases) {
         Buffer text(row.text);
@@ -119,8 +116,8 @@ TEST(Text, SearchAndCompare)
         const char* text;
         bool matches;
     } wild[] = {
-        {"*.TXT", "a.txt", true}, {"a?c", "abd", false}, {"ab*", "ab", true},       {"*a*b", "xaxxab", true},
-        {"a", "ab", false},       {"ab", "a", false},    {"*ab", "aab", true},      {"", "", true},
+        {"*.TXT", "a.txt", true}, {"a?c", "abd", false}, {"ab*", "ab", true},         {"*a*b", "xaxxab", true},
+        {"a", "ab", false},       {"ab", "a", false},    {"*ab", "aab", true},        {"", "", true},
         {"*?", "", false},        {"**", "", true},      {"l*.log", "log.lo", false},
     };
     for (const auto& row : wild)

@@ -71,10 +71,14 @@ TEST(Thread, EndsByItselfAndStartsAgain)
     for (int round = 0; round < 2; ++round) {
         ASSERT_EQ(thread.Start("return", ThreadReturn, nullptr), OS_STS_SUCCESS);
         EXPECT_EQ(thread.ThreadWait(-1), OS_STS_SUCCESS);
-        ASSERT_EQ(thread.Start("exit", [](void* a_pvArg) -> void* {
-            static_cast<COsThread*>(a_pvArg)->Exit();
-            return nullptr;
-        }, nullptr), OS_STS_SUCCESS);
+        ASSERT_EQ(thread.Start(
+                      "exit",
+                      [](void* a_pvArg) -> void* {
+                          static_cast<COsThread*>(a_pvArg)->Exit();
+                          return nullptr;
+                      },
+                      nullptr),
+                  OS_STS_SUCCESS);
         while (thread.GetStatus() != 1)
             std::this_thread::yield();
         // Nobody waited for this one before the next start.
@@ -87,16 +91,20 @@ TEST(Thread, StopsItself)
         std::atomic<bool> ignored{false}, returned{false};
     } seen;
     COsThread thread;
-    ASSERT_EQ(thread.Start("self", [](void* a_pvArg) -> void* {
-        COsThread* const self = static_cast<COsThread*>(a_pvArg);
-        Seen* const told = static_cast<Seen*>(self->GetArg());
-        self->Stop(true, 0);
-        told->ignored = self->GetCommand() == OS_THREADCMD_RUN;
-        self->WaitForEvent(-1, OS_UNIT, __LINE__);
-        self->Stop(false, 0);
-        told->returned = true;
-        return nullptr;
-    }, &seen), OS_STS_SUCCESS);
+    ASSERT_EQ(thread.Start(
+                  "self",
+                  [](void* a_pvArg) -> void* {
+                      COsThread* const self = static_cast<COsThread*>(a_pvArg);
+                      Seen* const told = static_cast<Seen*>(self->GetArg());
+                      self->Stop(true, 0);
+                      told->ignored = self->GetCommand() == OS_THREADCMD_RUN;
+                      self->WaitForEvent(-1, OS_UNIT, __LINE__);
+                      self->Stop(false, 0);
+                      told->returned = true;
+                      return nullptr;
+                  },
+                  &seen),
+              OS_STS_SUCCESS);
     thread.SetEvent(1);
     EXPECT_EQ(thread.ThreadWait(20000), OS_STS_SUCCESS);
     EXPECT_TRUE(seen.ignored);
@@ -136,12 +144,16 @@ TEST(Thread, TakesItsArgumentsOutOfTheEnvironment)
 {
     static char s_szVariable[128];
     COsThread thread;
-    ASSERT_EQ(thread.Start("arguments", [](void*) -> void* {
-        snprintf(s_szVariable, sizeof s_szVariable, "ZOR_OSSERVICESARGUMENTSB64_%llx_%llx", COsThread::GetProcessId(),
-                 COsThread::GetThreadId());
-        COsCfg::SetEnv(s_szVariable, "text");
-        return nullptr;
-    }, nullptr), OS_STS_SUCCESS);
+    ASSERT_EQ(thread.Start(
+                  "arguments",
+                  [](void*) -> void* {
+                      snprintf(s_szVariable, sizeof s_szVariable, "ZOR_OSSERVICESARGUMENTSB64_%llx_%llx",
+                               COsThread::GetProcessId(), COsThread::GetThreadId());
+                      COsCfg::SetEnv(s_szVariable, "text");
+                      return nullptr;
+                  },
+                  nullptr),
+              OS_STS_SUCCESS);
     EXPECT_EQ(thread.ThreadWait(20000), OS_STS_SUCCESS);
     EXPECT_EQ(COsCfg::ExistEnv(s_szVariable), 1);
 }

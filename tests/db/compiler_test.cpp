@@ -33,8 +33,8 @@ protected:
     bool Compile(const std::string& target = "product")
     {
         const std::string folder = m_installation.Opt();
-        const std::string task =
-            "<task><source>" + folder + "</source><destination>" + folder + "</destination><target>" + target + "</target></task>";
+        const std::string task = "<task><source>" + folder + "</source><destination>" + folder + "</destination><target>" +
+                                 target + "</target></task>";
         return std::string(DezEntry(task.c_str())) == "<status>success</status>";
     }
 
@@ -66,8 +66,8 @@ TEST_F(Compiler, IncludesGiveWhatTheSourceLacks)
     const auto item = [](const char* key, const char* text, const char* attribute = "") {
         return std::string("<item") + attribute + "><label>" + key + "</label><en_usa>" + text + "</en_usa></item>";
     };
-    Write("labels.dez", "<labels include='one.dez,two.dez'>" + item("a", "main@nline") + item("gone", "-", " remove='yes'") +
-                            "</labels>");
+    Write("labels.dez",
+          "<labels include='one.dez,two.dez'>" + item("a", "main@nline") + item("gone", "-", " remove='yes'") + "</labels>");
     Write("one.dez", "<labels>" + item("A", "one") + item("b", "one") + item("gone", "one") + "</labels>");
     Write("two.dez", "<labels>" + item("b", "<![CDATA[a<b]]>") + "</labels>");
     ASSERT_TRUE(Compile());
@@ -86,7 +86,8 @@ TEST_F(Compiler, BadSourceFailsTheBuild)
         bool good;
     } cases[] = {
         {"lookup.dez", lookup + "</item></lookup_dez>", true},
-        {"lookup.dez", lookup + "<en><db>DB_ID_A_ENUM_X</db><lx>x</lx><db>DB_ID_A_ENUM_Y</db></en></item></lookup_dez>", false},
+        {"lookup.dez", lookup + "<en><db>DB_ID_A_ENUM_X</db><lx>x</lx><db>DB_ID_A_ENUM_Y</db></en></item></lookup_dez>",
+         false},
         {"lookup.dez", "<lookup_dez><item><db><id>DB_ID_A</id></db></item></lookup_dez>", false},
         {"lookup.dez", "<lookup_dez><item><db><id></id></db></item></lookup_dez>", false},
         {"labels.dez", "<labels><item><label>a</label><ar_arb>x</ar_arb><en_usa>x</en_usa></item></labels>", false},

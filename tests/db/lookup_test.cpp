@@ -72,7 +72,8 @@ TEST_F(Names, DamagedFormIsRefused)
     const std::string record = "<a>DB_ID_X</a><b>1</b><c>x</c><k>1</k><l>y</l>";
     const std::string value = "<Z><l>DB_ID_X_ENUM_A</l><m>1</m><n>a</n></Z>";
     const auto root = [](const char* records, const char* enums, const std::string& content) {
-        return std::string("<lookup bytes='000000' records='") + records + "' enums='" + enums + "'>" + content + "</lookup>";
+        return std::string("<lookup bytes='000000' records='") + records + "' enums='" + enums + "'>" + content +
+               "</lookup>";
     };
     const struct {
         const char* what;
@@ -106,7 +107,8 @@ TEST_F(Names, TextsComeInTheLanguageOrItsNearestRelative)
         const char* language;
         const char* text;
     } cases[] = {
-        {"en_usa", "Brightness"}, {"de_deu", "Helligkeit"}, {"fr_can", "Luminosité"}, {"ch_twn", "亮度"}, {"fi_fin", "Brightness"},
+        {"en_usa", "Brightness"}, {"de_deu", "Helligkeit"}, {"fr_can", "Luminosité"},
+        {"ch_twn", "亮度"},       {"fi_fin", "Brightness"},
     };
     CDbLabel labels;
     for (const auto& wanted : cases) {

@@ -6,9 +6,9 @@
 #include <thread>
 #include <vector>
 
-#include "dev/dev_cdev.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/data/dev_cdevdata_files.h"
+#include "dev/dev_cdev.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_costime.h"
 #include "tests/support/driver/database.h"
@@ -49,8 +49,9 @@ TEST_F(DeviceData, TroublesAddUpWhoeverCounts)
         });
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(File("accumulators.xml"), "<accumulators>\n\t<multifeeds>80</multifeeds>\n\t<paperjams>40</paperjams>\n"
-                                        "\t<othererrors>0</othererrors>\n</accumulators>\n");
+    EXPECT_EQ(File("accumulators.xml"),
+              "<accumulators>\n\t<multifeeds>80</multifeeds>\n\t<paperjams>40</paperjams>\n"
+              "\t<othererrors>0</othererrors>\n</accumulators>\n");
 }
 
 TEST_F(DeviceData, TheHistorySurvivesHalfARecord)
@@ -64,8 +65,9 @@ TEST_F(DeviceData, TheHistorySurvivesHalfARecord)
     const std::string out = m_installation.Var("/history");
     const OsTimeRecord since = {2025, 3, 0, 2, 0, 0, 0, 0};
     EXPECT_EQ(m_data.UnpackScanHistory(Path("scanhistory.xml").c_str(), out.c_str(), &since), 0);
-    const std::string scan = "</time><status>PAPERJAM</status><devicetype>adf</devicetype><images>4</images>"
-                             "<pages>2</pages><multifeeds>0</multifeeds></scan>\n";
+    const std::string scan =
+        "</time><status>PAPERJAM</status><devicetype>adf</devicetype><images>4</images>"
+        "<pages>2</pages><multifeeds>0</multifeeds></scan>\n";
     const std::string recent = OsTestInstallation::Read(out);
     EXPECT_EQ(recent.find("<scanhistory>\n\t<scan><time>20250302100000000" + scan), 0u) << recent;
     EXPECT_EQ(recent.find("ENDOFJOB"), std::string::npos);

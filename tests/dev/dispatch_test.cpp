@@ -78,7 +78,8 @@ TEST_F(Replies, SerialNumberIsFitForAPath)
     const struct {
         const char* reported;
         const char* kept;
-    } cases[] = {{"AB12-3_x", "AB12-3_x"}, {"AB12 34", "AB12"}, {" AB12", "00000000"}, {"../../x", "00000000"}, {"", "00000000"}};
+    } cases[] = {
+        {"AB12-3_x", "AB12-3_x"}, {"AB12 34", "AB12"}, {" AB12", "00000000"}, {"../../x", "00000000"}, {"", "00000000"}};
     for (const auto& wanted : cases) {
         Read("<reportconfig><serialnumber>" + std::string(wanted.reported) + "</serialnumber></reportconfig>");
         EXPECT_EQ(Config("serialnumber"), wanted.kept);
@@ -90,7 +91,8 @@ TEST_F(Replies, VersionsComeInBothForms)
     const struct {
         const char* reported;
         const char* kept;
-    } cases[] = {{"1020304", "1.2.3.4"}, {"1020300", "1.2.3"}, {"1020000", "1.2"}, {"1020004", "1.2.0.4"}, {"2000000", "2.0"}, {"5.1.2", "5.1.2"}};
+    } cases[] = {{"1020304", "1.2.3.4"}, {"1020300", "1.2.3"}, {"1020000", "1.2"},
+                 {"1020004", "1.2.0.4"}, {"2000000", "2.0"},   {"5.1.2", "5.1.2"}};
     for (const auto& wanted : cases) {
         Read("<reportversion><versionnumber>" + std::string(wanted.reported) + "</versionnumber></reportversion>");
         EXPECT_STREQ(m_database->GetDbVersion()->GetVersionNumberAdf(), wanted.kept);
@@ -121,7 +123,8 @@ TEST_F(Replies, SettingsTakeTheWordsOfTheirElement)
     for (const auto& wanted : cases) {
         m_database->ForceCurrentLongFromId(wanted.id, wanted.before);
         EXPECT_EQ(Read("<reportconfig><" + std::string(wanted.element) + ">" + wanted.content + "</" + wanted.element +
-                       "></reportconfig>"), 0);
+                       "></reportconfig>"),
+                  0);
         EXPECT_EQ(m_database->GetCurrentLongFromId(wanted.id), wanted.after) << wanted.element << " " << wanted.content;
     }
 }
@@ -161,7 +164,8 @@ TEST_F(Replies, CartridgesBecomeTheItems)
             items += std::to_string(m_database->EnumGetItem(datum, i)) + " ";
         return items;
     };
-    EXPECT_EQ(read("<printer><value>preimagefront</value></printer><printer><value>postimagerear</value></printer>"), "4 3 ");
+    EXPECT_EQ(read("<printer><value>preimagefront</value></printer><printer><value>postimagerear</value></printer>"),
+              "4 3 ");
     EXPECT_EQ(read(""), "1 ");
     EXPECT_EQ(Read("<reportcartridgedetected><printer><value>elsewhere</value></printer></reportcartridgedetected>"), 1);
 }
@@ -222,7 +226,8 @@ TEST_F(Replies, SimulationsAreListedUpToTheirRoom)
     for (int i = 0; i < 40; ++i)
         models += "<simmodel>M" + std::to_string(i) + "</simmodel>";
     EXPECT_EQ(Read("<reportinterfaceopen><simulate><simflatbed>X1</simflatbed><simmodel>x1</simmodel>" + models +
-                   "<simflag><id>a</id><value>1</value></simflag></simulate></reportinterfaceopen>"), 0);
+                   "<simflag><id>a</id><value>1</value></simflag></simulate></reportinterfaceopen>"),
+              0);
     const DbSimulate& simulate = *m_database->GetSimulate(true);
     EXPECT_STREQ(simulate.flatbed[0], "X1");
     EXPECT_STREQ(simulate.model[0], "M0");

@@ -111,8 +111,9 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
 TEST_F(DriverEvents, TellOfAnEmptyFeederUnlessTheFlatbedIsNext)
 {
     for (const bool goeson : {true, false}) {
-        CDevImpl device(m_database.Get(), nullptr, nullptr,
-                        goeson ? [](void*) { return OS_STS_SUCCESS; } : [](void*) { return OS_STS_FAIL; }, nullptr, nullptr);
+        CDevImpl device(
+            m_database.Get(), nullptr, nullptr,
+            goeson ? [](void*) { return OS_STS_SUCCESS; } : [](void*) { return OS_STS_FAIL; }, nullptr, nullptr);
         device.AllowNotifyImageAvailable(true);
         device.m_pod->scan.adftoflatbed = true;
         device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule, nullptr);
@@ -122,8 +123,10 @@ TEST_F(DriverEvents, TellOfAnEmptyFeederUnlessTheFlatbedIsNext)
 
 TEST_F(DriverEvents, TellATwainApplicationOfImagesOncePerScanRequest)
 {
-    for (const auto& [key, value] : std::vector<std::pair<const char*, const char*>>{
-             {"callername", "twain"}, {"state-uimode", "scan"}, {"state-requestscan", "true"}, {"state-imageavailablesent", ""}})
+    for (const auto& [key, value] : std::vector<std::pair<const char*, const char*>>{{"callername", "twain"},
+                                                                                     {"state-uimode", "scan"},
+                                                                                     {"state-requestscan", "true"},
+                                                                                     {"state-imageavailablesent", ""}})
         m_database->ConfigSetString(key, value, DB_CONFIGTARGET_MODEL);
     ASSERT_EQ(m_database->ForceCurrentLongFromId(DB_ID_XFERCOUNT, 1), 0);
 
@@ -152,8 +155,8 @@ TEST_F(DriverEvents, ComeFromTheButtonsOfTheModule)
         return std::string("<callback><callbackname>") + name + "</callbackname><userargumentptr>" + owner +
                "</userargumentptr><button>" + button + "</button></callback>";
     };
-    for (const std::string& refused : {document("otherevent", self, "1"), document("buttonevent", "", "1"),
-                                       document("buttonevent", self, "")})
+    for (const std::string& refused :
+         {document("otherevent", self, "1"), document("buttonevent", "", "1"), document("buttonevent", self, "")})
         CDevImpl::CallBackButtonEventAdf(const_cast<char*>(refused.c_str()));
     CDevImpl::CallBackButtonEventAdf(nullptr);
     EXPECT_EQ(Get(), "fail");

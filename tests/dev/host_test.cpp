@@ -6,9 +6,9 @@
 
 #include <thread>
 
+#include "dev/data/dev_devicelog.h"
 #include "dev/dev_cdev.h"
 #include "dev/module/dev_cdevdevice.h"
-#include "dev/data/dev_devicelog.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "tests/support/driver/database.h"
@@ -196,9 +196,10 @@ TEST_F(ModuleHost, AnswersDiagnosticsThatTheModelLacks)
     m_module.Tasks();
     EXPECT_EQ(m_host.DiagnosticRun("diagimagetest", "true", nullptr), 0);
     EXPECT_EQ(m_host.DiagnosticRun("diagcleanmode", "on", nullptr), 0);
-    EXPECT_THAT(m_module.Tasks(true),
-                ElementsAre("diagnosticrun <diagnostictype>diagimagetest</diagnostictype>",
-                            "diagnosticrun <diagnostictype>diagcleanmode</diagnostictype><diagnosticvalue>on</diagnosticvalue>"));
+    EXPECT_THAT(
+        m_module.Tasks(true),
+        ElementsAre("diagnosticrun <diagnostictype>diagimagetest</diagnostictype>",
+                    "diagnosticrun <diagnostictype>diagcleanmode</diagnostictype><diagnosticvalue>on</diagnosticvalue>"));
 }
 
 TEST_F(ModuleHost, FetchesLogsAndConsumables)

@@ -92,12 +92,14 @@ TEST_F(Inquiry, ReadsDropoutColors)
         std::string custom;
     } cases[] = {
         {success + "<reportecdo>" + color("red", "normal") + color("blue", "pmcdo") + color("mine", "learned") +
-             "</reportecdo></task>", DEV_STS_SUCCESS, "red blue :blue text:pmcdo", "mine :mine text:learned"},
+             "</reportecdo></task>",
+         DEV_STS_SUCCESS, "red blue :blue text:pmcdo", "mine :mine text:learned"},
         {success + "<reportecdo>" + color("red", "") + "<strange>1</strange>" + color("blue", "") + "</reportecdo></task>",
          DEV_STS_SUCCESS, "red blue :blue text:normal", ""},
         {success + "</task>", DEV_STS_SUCCESS, "", ""},
         {"<task><reportstatus><status>fail</status></reportstatus><reportecdo>" + color("red", "normal") +
-             "</reportecdo></task>", DEV_STS_FAIL, "", ""},
+             "</reportecdo></task>",
+         DEV_STS_FAIL, "", ""},
         {"no document", DEV_STS_FAIL, "", ""},
     };
     CDevImpl device(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
@@ -106,7 +108,8 @@ TEST_F(Inquiry, ReadsDropoutColors)
     const auto names = [](const DbEcdo* entry) {
         std::string text;
         for (; entry->name[0]; ++entry)
-            text += std::string(entry->name) + " " + (entry[1].name[0] ? "" : std::string(":") + entry->text + ":" + entry->algorithm);
+            text += std::string(entry->name) + " " +
+                    (entry[1].name[0] ? "" : std::string(":") + entry->text + ":" + entry->algorithm);
         return text;
     };
     for (const auto& each : cases) {
@@ -114,7 +117,8 @@ TEST_F(Inquiry, ReadsDropoutColors)
         EXPECT_EQ(names(list->ecdo), each.colors) << each.reply;
         EXPECT_EQ(names(custom->ecdo), each.custom) << each.reply;
     }
-    EXPECT_EQ(device.ParseEcdo((success + "<reportecdo>" + many + "</reportecdo></task>").c_str(), list.get(), custom.get()), 0);
+    EXPECT_EQ(device.ParseEcdo((success + "<reportecdo>" + many + "</reportecdo></task>").c_str(), list.get(), custom.get()),
+              0);
     EXPECT_STREQ(list->ecdo[61].name, "c61");
     EXPECT_STREQ(list->ecdo[62].name, "");
 }

@@ -101,11 +101,13 @@ TEST_P(PagesFollow, TheSettings)
     EXPECT_EQ(page.pixels.substr(0, strlen(wanted.begins)), wanted.begins);
 }
 
-INSTANTIATE_TEST_SUITE_P(, PagesFollow, testing::Values(
-    PageCase{"Resolution", "imageresolutionx=100_dpi", "rgb_24", 850u * 1100 * 3, "\xfc\xfc\xfa"},
-    PageCase{"Format", "imageformat=gray_8 imageresolutionx=100_dpi", "gray_8", 850u * 1100, "\xfb"},
-    PageCase{"Size", "imagecroppingmode=fixed imagewidth=4800 imageheight=3600 imageresolutionx=100_dpi", "rgb_24", 400u * 300 * 3, ""},
-    PageCase{"Compression", "compressionmode=jpeg imageresolutionx=100_dpi", "rgb_24", 0, "\xff\xd8\xff"}),
+INSTANTIATE_TEST_SUITE_P(
+    , PagesFollow,
+    testing::Values(PageCase{"Resolution", "imageresolutionx=100_dpi", "rgb_24", 850u * 1100 * 3, "\xfc\xfc\xfa"},
+                    PageCase{"Format", "imageformat=gray_8 imageresolutionx=100_dpi", "gray_8", 850u * 1100, "\xfb"},
+                    PageCase{"Size", "imagecroppingmode=fixed imagewidth=4800 imageheight=3600 imageresolutionx=100_dpi",
+                             "rgb_24", 400u * 300 * 3, ""},
+                    PageCase{"Compression", "compressionmode=jpeg imageresolutionx=100_dpi", "rgb_24", 0, "\xff\xd8\xff"}),
     [](const auto& page) { return page.param.name; });
 
 }  // namespace

@@ -52,7 +52,8 @@ protected:
         if (has("ziriv"))
             installation.AddProcessing(has("quarn"));
         if (has("drvlet")) {
-            OsTestInstallation::Write(installation.Var("/common/drvlet/drvlets.txt"), OsTestInstallation::Read(built / "drvlets.txt"));
+            OsTestInstallation::Write(installation.Var("/common/drvlet/drvlets.txt"),
+                                      OsTestInstallation::Read(built / "drvlets.txt"));
             m_options = "<cfgmgrdata><driverext><key>Simulated</key><program>" + (built / "drvlet").string() +
                         "</program></driverext></cfgmgrdata>";
         }
@@ -110,11 +111,12 @@ TEST_P(Roads, TakeEachImage)
     ExpectImageEnds(images);
 }
 
-INSTANTIATE_TEST_SUITE_P(Processing, Roads, testing::Values(
-    Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
-    Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
-    Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
-    Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}), [](const auto& road) { return road.param.name; });
+INSTANTIATE_TEST_SUITE_P(Processing, Roads,
+                         testing::Values(Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
+                                         Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
+                                         Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
+                                         Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}),
+                         [](const auto& road) { return road.param.name; });
 
 // Some images only tell image processing something, and blank ones end with it.
 TEST_F(Processing, KeepsWhatIsNoPageToItself)
@@ -129,8 +131,9 @@ TEST_F(Processing, KeepsWhatIsNoPageToItself)
 
     // Such a sheet changes between the colour and the bitonal image of each side.
     ASSERT_EQ(Set("patchtogglemode", "bothsides"), "success");
-    EXPECT_EQ(RunScan("sheet patchdetected=true patchtype=patchtype4\nsheet patchdetected=true patchtype=patchtype2\nsheet\n"),
-              "front3 front3 rear3 rear3 endofoutput");
+    EXPECT_EQ(
+        RunScan("sheet patchdetected=true patchtype=patchtype4\nsheet patchdetected=true patchtype=patchtype2\nsheet\n"),
+        "front3 front3 rear3 rear3 endofoutput");
     EXPECT_NE(module.Log().find("\nziriv.settoggle "), std::string::npos);
 }
 

@@ -27,8 +27,9 @@ TEST_F(Scan, DeliversEachImageInOrderAndEndsItOnce)
 {
     Open();
     for (int scan = 1; scan <= 2; ++scan) {
-        EXPECT_EQ(RunScan("sheets 8\n"), "front1 rear1 front2 rear2 front3 rear3 front4 rear4 front5 rear5 front6 rear6 "
-                                     "front7 rear7 front8 rear8 endofoutput");
+        EXPECT_EQ(RunScan("sheets 8\n"),
+                  "front1 rear1 front2 rear2 front3 rear3 front4 rear4 front5 rear5 front6 rear6 "
+                  "front7 rear7 front8 rear8 endofoutput");
         const auto ends = ImageEnds();
         EXPECT_EQ(ends.size(), 16u * scan);
         for (const auto& [image, count] : ends)
@@ -40,7 +41,8 @@ TEST_F(Scan, ChangesTheKindOfImageOnBothSides)
 {
     Open();
     const auto enable = [](const std::string& camera, const char* on) {
-        EXPECT_EQ(Status("set", "<windowtag>" + camera + "_00</windowtag><id>windowenabled</id><value>" + on + "</value>"), "success");
+        EXPECT_EQ(Status("set", "<windowtag>" + camera + "_00</windowtag><id>windowenabled</id><value>" + on + "</value>"),
+                  "success");
     };
     for (const bool bitonal : {true, false}) {
         enable(bitonal ? "frontbitonal" : "frontcolor", "true");
@@ -72,10 +74,10 @@ TEST_F(Scan, EndsWithWhatWentWrongAndRecordsIt)
         {"sheet\n", "fail", "FAIL</status><devicetype>adf</devicetype><images>0<", "<othererrors>2<"},
         {"sheet\npaperjam\n", "front1 rear1 paperjam", "PAPERJAM</status><devicetype>adf</devicetype><images>2<",
          "<paperjams>1<"},
-        {"lampswarming 1\nsheet\n", "front1 rear1 endofoutput",
-         "ENDOFJOB</status><devicetype>adf</devicetype><images>2<", "<paperjams>1<"},
-        {"sheet\nmultifeed\n", "front1 rear1 multifeed",
-         "DOUBLEDOCUMENT</status><devicetype>adf</devicetype><images>2<", "<multifeeds>1<"},
+        {"lampswarming 1\nsheet\n", "front1 rear1 endofoutput", "ENDOFJOB</status><devicetype>adf</devicetype><images>2<",
+         "<paperjams>1<"},
+        {"sheet\nmultifeed\n", "front1 rear1 multifeed", "DOUBLEDOCUMENT</status><devicetype>adf</devicetype><images>2<",
+         "<multifeeds>1<"},
         {"sheet multifeed=true\nsheet\n", "front1 rear1 front2 rear2 endofoutput",
          "ENDOFJOB</status><devicetype>adf</devicetype><images>4</images><pages>2</pages><multifeeds>1<", "<multifeeds>2<"},
         {"coveropen\n", "coveropen", "COVEROPEN</status><devicetype>adf</devicetype><images>0<", "<othererrors>3<"},
@@ -94,7 +96,8 @@ TEST_F(Scan, KeepsBlankPagesToItself)
     Open("inquiry everything\n");
     ASSERT_EQ(Set("blankimagemode", "content"), "success");
     ASSERT_EQ(Set("blankimagecontent", "5"), "success");
-    EXPECT_EQ(RunScan("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"), "front2 rear2 front3 rear3 endofoutput");
+    EXPECT_EQ(RunScan("sheet blankimagecontent=5\nsheet blankimagecontent=6\nsheet\n"),
+              "front2 rear2 front3 rear3 endofoutput");
     EXPECT_EQ(ImageEnds().size(), 6u);
 
     // The scanner holds a sheet until it hears where to put it.
@@ -116,7 +119,8 @@ TEST_F(Scan, MarksTheLastImageOfEachSheet)
         seen += Element(reply, "cameratype") + "=" + Element(reply, "endofsheet") + " ";
         EndImage(reply);
     }
-    EXPECT_EQ(seen, "front=false success rear=true success endofsheet front=false success rear=true success endofsheet paperjam ");
+    EXPECT_EQ(seen,
+              "front=false success rear=true success endofsheet front=false success rear=true success endofsheet paperjam ");
     EXPECT_EQ(Status("scanend"), "success");
 }
 

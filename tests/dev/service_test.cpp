@@ -10,8 +10,8 @@
 
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
-#include "dev/dev_cdev.h"
 #include "dev/data/dev_cdevdata_files.h"
+#include "dev/dev_cdev.h"
 #include "dev/dev_cdevimpl.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
@@ -140,7 +140,8 @@ TEST_F(Service, ReachesTheFlatbedAccessoryToo)
     m_module.Tasks();
     EXPECT_EQ(m_device.DiagnosticBegin(true), 0);
     EXPECT_EQ(m_device.DiagnosticEnd(), DEV_STS_COVEROPEN);
-    EXPECT_THAT(m_module.Tasks(), ElementsAre("diagnosticbegin", "flatbed.diagnosticbegin", "diagnosticend", "flatbed.diagnosticend"));
+    EXPECT_THAT(m_module.Tasks(),
+                ElementsAre("diagnosticbegin", "flatbed.diagnosticbegin", "diagnosticend", "flatbed.diagnosticend"));
 }
 
 // ---- Calibration ----
@@ -227,8 +228,10 @@ TEST_F(Service, KeepsPartsMovingWhileDiagnosticsAreOpen)
     CDbDatum* const fan = m_database->Find(DB_ID_DIAGCOOLINGFAN);
     ASSERT_TRUE(flatbed && fan);
     fan->ForceCurrentLong(DB_ID_DIAGCOOLINGFAN_ENUM_ON);
-    EXPECT_THAT(m_module.Tasks(true),
-                ElementsAre("diagnosticbegin", "diagnosticrun <diagnostictype>diagcoolingfan</diagnostictype><diagnosticvalue>on</diagnosticvalue>"));
+    EXPECT_THAT(
+        m_module.Tasks(true),
+        ElementsAre("diagnosticbegin",
+                    "diagnosticrun <diagnostictype>diagcoolingfan</diagnostictype><diagnosticvalue>on</diagnosticvalue>"));
 
     flatbed->ForceCurrentLong(DB_ID_DIAGFLATBED_ENUM_CYCLE);
     std::vector<std::string> moves;
@@ -287,7 +290,8 @@ TEST_F(Service, OpensNoDiagnosticsThatTheScannerRefuses)
     EXPECT_EQ(m_device.ScanBegin(), 0);
     std::vector<char> report(g_posmem->ReportimageSize());
     int count = 0;
-    while (m_device.GetOutput(report.data(), static_cast<int>(report.size()), &count, &count, &count) != DEV_STS_DISCONNECTED)
+    while (m_device.GetOutput(report.data(), static_cast<int>(report.size()), &count, &count, &count) !=
+           DEV_STS_DISCONNECTED)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     m_device.ScanEnd();
     m_module.Tasks();
@@ -317,7 +321,10 @@ TEST_F(Service, EndsDiagnosticsWhenTheInterfaceCloses)
 
 class Reset : public Service {
 protected:
-    std::string Report() const { return std::string(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTMODELDIRECTORY)) + "12345678.log"; }
+    std::string Report() const
+    {
+        return std::string(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTMODELDIRECTORY)) + "12345678.log";
+    }
 };
 
 TEST_F(Reset, KeepsAReportAndClearsTheScanner)
@@ -328,15 +335,17 @@ TEST_F(Reset, KeepsAReportAndClearsTheScanner)
     m_module.Tasks();
     EXPECT_EQ(m_device.ResetScanner(), 0);
     const std::string report = OsTestInstallation::Read(Report());
-    for (const char* const part : {"[System Information]\r\nOS:           Build: ", "\r\n\r\n[General]\r\n", "\r\n\r\nversion:  9.8.7\r\n\r\n",
-                                   "\r\n\r\n[Version]\r\nSimulated scanner", "\r\n[Log]\r\nSimulated scanner\nPages: 4711"})
+    for (const char* const part :
+         {"[System Information]\r\nOS:           Build: ", "\r\n\r\n[General]\r\n", "\r\n\r\nversion:  9.8.7\r\n\r\n",
+          "\r\n\r\n[Version]\r\nSimulated scanner", "\r\n[Log]\r\nSimulated scanner\nPages: 4711"})
         EXPECT_THAT(report, HasSubstr(part));
     std::vector<std::string> tasks = m_module.Tasks(true);
     tasks.erase(tasks.begin(), std::find(tasks.begin(), tasks.end(), "clearlog <logtype>activity</logtype>"));
-    EXPECT_THAT(tasks, ElementsAre("clearlog <logtype>activity</logtype>", "setconfig <meterfirstscan><![CDATA[]]></meterfirstscan>",
-                                   "setconfig <meterpagecount>0</meterpagecount>", "setconfig <meterlampfront>0</meterlampfront>",
-                                   "setconfig <meterlamprear>0</meterlamprear>", "setconfig <meterpower>0</meterpower>",
-                                   "setconfig <metertransport>0</metertransport>", "setconfig <metertray>0</metertray>"));
+    EXPECT_THAT(
+        tasks, ElementsAre("clearlog <logtype>activity</logtype>", "setconfig <meterfirstscan><![CDATA[]]></meterfirstscan>",
+                           "setconfig <meterpagecount>0</meterpagecount>", "setconfig <meterlampfront>0</meterlampfront>",
+                           "setconfig <meterlamprear>0</meterlamprear>", "setconfig <meterpower>0</meterpower>",
+                           "setconfig <metertransport>0</metertransport>", "setconfig <metertray>0</metertray>"));
 }
 
 TEST_F(Reset, ClearsNothingWithoutItsReport)

@@ -50,8 +50,9 @@ TEST_F(Session, OpensCompletesAndCloses)
     EXPECT_EQ(std::string(m_device.GetDriverEventName()).rfind("DriverEvent_", 0), 0u);
     EXPECT_NE(std::string(m_device.GetReportInquiry()).find("Demo 1000"), std::string::npos);
     // Locked before the session begins, free for others at the end.
-    EXPECT_EQ(Commands(), "interfaceopen resourcelock sessionbegin getversionuser querysupport registercallback "
-                          "registercallback registercallback registercallback getecdo resourceunlock resourceunlock ");
+    EXPECT_EQ(Commands(),
+              "interfaceopen resourcelock sessionbegin getversionuser querysupport registercallback "
+              "registercallback registercallback registercallback getecdo resourceunlock resourceunlock ");
     m_device.InterfaceClose();
     EXPECT_EQ(Commands(), "sessionend interfaceclose ");
     m_device.InterfaceClose();
@@ -103,8 +104,11 @@ TEST_F(Session, TakesFeederAndFlatbedTogether)
     ASSERT_EQ(Open(), DEV_STS_SUCCESS);
     EXPECT_TRUE(m_database->ConfigExists("modeldirectoryflatbed", kModel));
     const std::string commands = Commands();
-    EXPECT_EQ(commands.rfind("interfaceopen flatbed.interfaceopen resourcelock flatbed.resourcelock flatbed.sessionbegin ", 0), 0u) << commands;
-    EXPECT_TRUE(commands.ends_with(" flatbed.resourceunlock resourceunlock flatbed.resourceunlock resourceunlock ")) << commands;
+    EXPECT_EQ(
+        commands.rfind("interfaceopen flatbed.interfaceopen resourcelock flatbed.resourcelock flatbed.sessionbegin ", 0), 0u)
+        << commands;
+    EXPECT_TRUE(commands.ends_with(" flatbed.resourceunlock resourceunlock flatbed.resourceunlock resourceunlock "))
+        << commands;
     m_device.InterfaceClose();
     EXPECT_EQ(Commands(), "sessionend flatbed.sessionend interfaceclose flatbed.interfaceclose ");
 }

@@ -57,6 +57,7 @@ TEST_P(Offered, SettingsAreTaken)
     m_device.InterfaceClose();
 }
 
-INSTANTIATE_TEST_SUITE_P(, Offered, testing::Values("feeder", "everything"), [](const auto& scanner) { return scanner.param; });
+INSTANTIATE_TEST_SUITE_P(, Offered, testing::Values("feeder", "everything"),
+                         [](const auto& scanner) { return scanner.param; });
 
 }  // namespace

@@ -86,9 +86,12 @@ TEST_F(Ziriv, KnowsTheStatusOfEachReply)
         int result;
         EDEVSTS status;
     } cases[] = {
-        {"success", 0, DEV_STS_SUCCESS},         {"endofmessages", 0, DEV_STS_ENDOFMESSAGES},
-        {"endofoutput", 6, DEV_STS_ENDOFJOB},    {"nomemory", 2, DEV_STS_LOWMEMORY},
-        {"else", 1, DEV_STS_FAIL},               {"ecdocustomlearnfail", 15, DEV_STS_ECDOCUSTOMLEARNFAIL},
+        {"success", 0, DEV_STS_SUCCESS},
+        {"endofmessages", 0, DEV_STS_ENDOFMESSAGES},
+        {"endofoutput", 6, DEV_STS_ENDOFJOB},
+        {"nomemory", 2, DEV_STS_LOWMEMORY},
+        {"else", 1, DEV_STS_FAIL},
+        {"ecdocustomlearnfail", 15, DEV_STS_ECDOCUSTOMLEARNFAIL},
     };
     for (const auto& each : cases) {
         const std::string reply = std::string("<task><reportstatus><status>") + each.word +
@@ -97,7 +100,8 @@ TEST_F(Ziriv, KnowsTheStatusOfEachReply)
         EXPECT_EQ(reader.GetStatus(), each.status) << each.word;
     }
     // What was said before doesn't count.
-    EXPECT_EQ(reader.Process("<task><reportmessage>text</reportmessage></task>", DB_ID_FIRMWARE_ENUM_ADF, m_database.Get()), 0);
+    EXPECT_EQ(reader.Process("<task><reportmessage>text</reportmessage></task>", DB_ID_FIRMWARE_ENUM_ADF, m_database.Get()),
+              0);
     EXPECT_EQ(reader.GetStatus(), DEV_STS_SUCCESS);
     EXPECT_STREQ(m_database->GetData(true), "text");
     EXPECT_STREQ(m_database->ConfigGetString("zirivstatusinfo", DB_CONFIGTARGET_MODEL), "first");

@@ -109,8 +109,11 @@ TEST_F(Session, ChoosesAmongSeveralValues)
         told += task;
     std::erase_if(told, isspace);
     EXPECT_NE(told.find("<snaptosizelist><snaptosize>uslegal</snaptosize><snaptosize>a4</snaptosize></snaptosizelist>"),
-              std::string::npos) << told;
-    EXPECT_NE(told.find("<barcodetype>ean8</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"), std::string::npos) << told;
+              std::string::npos)
+        << told;
+    EXPECT_NE(told.find("<barcodetype>ean8</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"),
+              std::string::npos)
+        << told;
 }
 
 TEST_F(Session, KeepsSettingsForLater)
@@ -171,7 +174,9 @@ TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
     Open("accessory zor_platen\nsheets 1\n");
     EXPECT_EQ(Send("get", "<id>eventlist</id>").find("deviceoffline"), std::string::npos);
     const std::string inquiry = Send("get", "<id>reportinquiry</id>");
-    const auto value = [&](const std::string& id) { return Element(inquiry.substr(inquiry.find("<id>" + id + "</id>")), "value"); };
+    const auto value = [&](const std::string& id) {
+        return Element(inquiry.substr(inquiry.find("<id>" + id + "</id>")), "value");
+    };
     EXPECT_EQ(value("model") + value("modelflatbed"), "Demo 1000Demo 1001");
 
     for (const std::string source : {"flatbed", "adf"}) {
@@ -286,8 +291,9 @@ TEST_F(Session, SaysWhenTheScannerRefusesAValue)
 // Each service is begun, run and ended; the front end hears of a refusal, and of how the work went.
 TEST_F(Session, ServesTheScanner)
 {
-    Open("inquiry everything\nsheets 2\nanswer calibratebegin coveropen 1\nanswer calibraterun paperjam 1\n"
-         "answer diagnosticrun busy 1\nanswer downloadrun criticalerror 1\n");
+    Open(
+        "inquiry everything\nsheets 2\nanswer calibratebegin coveropen 1\nanswer calibraterun paperjam 1\n"
+        "answer diagnosticrun busy 1\nanswer downloadrun criticalerror 1\n");
     const std::string firmware = installation.Var("/firmware");
     OsTestInstallation::Write(firmware, "firmware");
     const std::string diagnostic = "<id>diagimagetest</id><value>true</value>";

@@ -46,10 +46,20 @@ TEST(Compress, CodesRuns)
     std::string many;
     for (int i = 0; i < 128; ++i)
         many += static_cast<char>(i);
-    for (const auto& [text, packed] :
-         {std::pair<std::string, std::string>{"aaa", "\x82" "a\1a"}, {"aaaa", "\x83" "a\1a"}, {"ab", "\2ab"},
-          {std::string(300, 'a'), "\xff" "a\xff" "a\xad" "a\1a"}, {many.substr(0, 127), "\x7f" + many.substr(0, 127)},
-          {many, "\x7f" + many.substr(0, 127) + "\1" + many.substr(127)}}) {
+    for (const auto& [text, packed] : {std::pair<std::string, std::string>{"aaa",
+                                                                           "\x82"
+                                                                           "a\1a"},
+                                       {"aaaa",
+                                        "\x83"
+                                        "a\1a"},
+                                       {"ab", "\2ab"},
+                                       {std::string(300, 'a'),
+                                        "\xff"
+                                        "a\xff"
+                                        "a\xad"
+                                        "a\1a"},
+                                       {many.substr(0, 127), "\x7f" + many.substr(0, 127)},
+                                       {many, "\x7f" + many.substr(0, 127) + "\1" + many.substr(127)}}) {
         Bytes out(text.size() * 2 + 8);
         uint32_t length = 0;
         EXPECT_EQ(COsFileImpl::PackBits(out, BytesOf(text), &length), OS_STS_SUCCESS);
@@ -146,10 +156,7 @@ TEST(Compress, DamagedStreamsAreRefused)
 
 class CompressFile : public testing::Test {
 protected:
-    CompressFile()
-    {
-        std::filesystem::create_directories(m_installation.Var());
-    }
+    CompressFile() { std::filesystem::create_directories(m_installation.Var()); }
     std::string Path(const std::string& name) const { return m_installation.Var("/" + name); }
 
     EOSSTS Compress(const std::string& name, EOSFILECOMPRESSION mode = OS_FILECOMPRESSION_AUTO)
@@ -204,10 +211,12 @@ TEST_F(CompressFile, MethodFollowsNameAndContent)
 {
     const std::string text(1024, 'a');
     const std::string binary = std::string(10, 'a') + '\0' + text;
-    for (const auto& [name, content, method] :
-         {std::tuple{"notes.TXT", text, OS_FILECOMPRESSION_BWT}, {"image.jpg", text, OS_FILECOMPRESSION_PACKBITS},
-          {"trace_x.log", binary, OS_FILECOMPRESSION_PACKBITS}, {"trace_y.log", text, OS_FILECOMPRESSION_BWT},
-          {"dsp.log", binary.substr(0, 20), OS_FILECOMPRESSION_BWT}, {"plain", text, OS_FILECOMPRESSION_PACKBITS}}) {
+    for (const auto& [name, content, method] : {std::tuple{"notes.TXT", text, OS_FILECOMPRESSION_BWT},
+                                                {"image.jpg", text, OS_FILECOMPRESSION_PACKBITS},
+                                                {"trace_x.log", binary, OS_FILECOMPRESSION_PACKBITS},
+                                                {"trace_y.log", text, OS_FILECOMPRESSION_BWT},
+                                                {"dsp.log", binary.substr(0, 20), OS_FILECOMPRESSION_BWT},
+                                                {"plain", text, OS_FILECOMPRESSION_PACKBITS}}) {
         OsTestInstallation::Write(Path(name), content);
         ASSERT_EQ(Compress(name), OS_STS_SUCCESS);
         // Behind the headers of file and stream, and the stream's length.

@@ -98,9 +98,11 @@ TEST(Console, SoundsGoToThePlayer)
     const std::string samples(1600, 'a');
     const std::string settings = installation.Var("/asound.conf");
     const std::string played = installation.Var("/played");
-    const std::string header("RIFF\x64\x06\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x40\x1F\0\0\x80\x3E\0\0\2\0\x10\0data\x40\6\0\0", 44);
+    const std::string header("RIFF\x64\x06\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x40\x1F\0\0\x80\x3E\0\0\2\0\x10\0data\x40\6\0\0",
+                             44);
     OsTestInstallation::Write(sound, header + samples);
-    OsTestInstallation::Write(settings, "pcm.!default { type file file \"" + played + "\" format raw slave.pcm { type null } }\n");
+    OsTestInstallation::Write(settings,
+                              "pcm.!default { type file file \"" + played + "\" format raw slave.pcm { type null } }\n");
     setenv("ALSA_CONFIG_PATH", settings.c_str(), 1);
     g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCEPLAYSOUND, "", false);
     EXPECT_EQ(console.Sound(sound.c_str(), 0), OS_STS_SUCCESS);

@@ -80,8 +80,12 @@ bool IsFreeForOthers(const std::string& path)
 TEST_F(OsFile, PathTexts)
 {
     char path[32];
-    for (const auto& [text, normal] : {std::pair{"a//b\\\\c", "a/b/c"}, {"abc", "abc"}, {"", ""}, {"a//", "a/"},
-                                       {"\\\\", "/"}, {"\\\\host\\x", "/host/x"}}) {
+    for (const auto& [text, normal] : {std::pair{"a//b\\\\c", "a/b/c"},
+                                       {"abc", "abc"},
+                                       {"", ""},
+                                       {"a//", "a/"},
+                                       {"\\\\", "/"},
+                                       {"\\\\host\\x", "/host/x"}}) {
         strcpy(path, text);
         COsFile::PathNormalize(path);
         EXPECT_STREQ(path, normal);
@@ -142,8 +146,7 @@ TEST_F(OsFile, OpensByKindAndAccess)
     EXPECT_EQ(file.Open(Path("a").c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE),
               OS_STS_FILE_NOTFOUND);
     EXPECT_FALSE(fs::exists(Path("a")));
-    ASSERT_EQ(file.Open(Path("a").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE),
-              OS_STS_SUCCESS);
+    ASSERT_EQ(file.Open(Path("a").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE), OS_STS_SUCCESS);
     EXPECT_EQ(file.Printf("%s", std::string(3000, 'p').c_str()), 3000u);
     ASSERT_EQ(file.Open(Path("a").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE),
               OS_STS_SUCCESS);
@@ -179,8 +182,7 @@ TEST_F(OsFile, ExclusiveOpenLeavesAHeldFileAlone)
     COsFile holder;
     COsFile second;
     ASSERT_EQ(holder.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_EXCLUSIVE), OS_STS_SUCCESS);
-    EXPECT_EQ(second.Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_EXCLUSIVE),
-              OS_STS_FILE_INUSE);
+    EXPECT_EQ(second.Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_EXCLUSIVE), OS_STS_FILE_INUSE);
     EXPECT_FALSE(second.IsOpen());
     EXPECT_EQ(Text(path), "precious");
     holder.Close();
@@ -411,8 +413,7 @@ TEST_F(OsFile, CopiesFolders)
     Make("from/b/two", "2");
     fs::create_directory_symlink("..", Path("from/a/loop"));
     int asked = 0;
-    EXPECT_EQ(COsFile::CopyDirectory(Path("from").c_str(), Path("some").c_str(), true, SkipFolderB, &asked),
-              OS_STS_SUCCESS);
+    EXPECT_EQ(COsFile::CopyDirectory(Path("from").c_str(), Path("some").c_str(), true, SkipFolderB, &asked), OS_STS_SUCCESS);
     EXPECT_EQ(asked, 3);
     EXPECT_TRUE(fs::exists(Path("some/a/one")));
     EXPECT_FALSE(fs::exists(Path("some/b")));
@@ -487,8 +488,7 @@ TEST_F(OsFile, TemporaryNamesAndSignatures)
 TEST_F(OsFile, LoadsLibrariesAndFindsProcedures)
 {
     COsFile file;
-    EXPECT_EQ(file.SharedLibraryLoad("/no/such/lib", OS_FILEOPEN_CREATE, nullptr, OS_SHAREFLAG_QUIET),
-              OS_STS_FILE_NOTFOUND);
+    EXPECT_EQ(file.SharedLibraryLoad("/no/such/lib", OS_FILEOPEN_CREATE, nullptr, OS_SHAREFLAG_QUIET), OS_STS_FILE_NOTFOUND);
     // A small library that lies beside the C library.
     Dl_info libc;
     ASSERT_NE(dladdr(reinterpret_cast<void*>(&getpid), &libc), 0);

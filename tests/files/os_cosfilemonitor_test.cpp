@@ -28,9 +28,8 @@ struct Reports {
     bool WaitFor(const std::string& text, size_t more = 0)
     {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, std::chrono::seconds(20), [&] {
-            return static_cast<size_t>(std::count(all.begin(), all.end(), text)) > more;
-        });
+        return changed.wait_for(lock, std::chrono::seconds(20),
+                                [&] { return static_cast<size_t>(std::count(all.begin(), all.end(), text)) > more; });
     }
     size_t Count(const std::string& text)
     {

@@ -77,9 +77,9 @@ TEST_F(Package, ListsWhatBelongsInIt)
     EXPECT_EQ(Names().front(), "logs");
     std::vector<std::string> names = Names();
     std::sort(names.begin(), names.end());
-    EXPECT_EQ(names, (std::vector<std::string>{"logs", "logs/tree", "logs/tree/a.log", "logs/tree/profiles",
-                                               "logs/tree/profiles", "logs/tree/profiles/stamp.png", "logs/tree/sub",
-                                               "logs/tree/sub"}));
+    EXPECT_EQ(names,
+              (std::vector<std::string>{"logs", "logs/tree", "logs/tree/a.log", "logs/tree/profiles", "logs/tree/profiles",
+                                        "logs/tree/profiles/stamp.png", "logs/tree/sub", "logs/tree/sub"}));
     EXPECT_EQ(m_file.PackageAdd(&m_details, Path("missing").c_str(), nullptr, true, false), OS_STS_FILE_NOTFOUND);
 
     std::string deep = "deep";
@@ -100,7 +100,8 @@ TEST_F(Package, ComesBackAndOthersReadIt)
     Make("tree/empty", "");
     fs::permissions(Path("tree/text.txt"), fs::perms::owner_read);
     ASSERT_EQ(m_file.Package(Path("a.pkg").c_str(), Path("tree").c_str(), false, OS_FILEPACKAGE_CREATE, true,
-                             OS_FILECOMPRESSION_AUTO, nullptr, nullptr), 0);
+                             OS_FILECOMPRESSION_AUTO, nullptr, nullptr),
+              0);
     fs::create_directories(Path("other"));
     EXPECT_TRUE(Run("python3 " SUITE_SOURCE_DIR "/tests/files/unpack.py a.pkg other && diff -r tree other/tree"));
     Make("out/tree/old");
@@ -112,7 +113,8 @@ TEST_F(Package, ComesBackAndOthersReadIt)
 
     Make("more/b.log", "more");
     ASSERT_EQ(m_file.Package(Path("a.pkg").c_str(), Path("more").c_str(), false, OS_FILEPACKAGE_APPENDEXTRA, true,
-                             OS_FILECOMPRESSION_BWT, nullptr, nullptr), 0);
+                             OS_FILECOMPRESSION_BWT, nullptr, nullptr),
+              0);
     EXPECT_EQ(Unpackage("a.pkg"), 0);
     EXPECT_EQ(OsTestInstallation::Read(Path("out/tree/extra/more/b.log")), "more");
     EXPECT_EQ(OsTestInstallation::Read(Path("out/tree/sub/one")), "1");
@@ -120,7 +122,8 @@ TEST_F(Package, ComesBackAndOthersReadIt)
     // What is no package stays as it is.
     Make("no.pkg", "text");
     EXPECT_EQ(m_file.Package(Path("no.pkg").c_str(), Path("more").c_str(), false, OS_FILEPACKAGE_APPEND, true,
-                             OS_FILECOMPRESSION_AUTO, nullptr, nullptr), OS_STS_FAIL);
+                             OS_FILECOMPRESSION_AUTO, nullptr, nullptr),
+              OS_STS_FAIL);
     EXPECT_EQ(OsTestInstallation::Read(Path("no.pkg")), "text");
 }
 
@@ -134,7 +137,8 @@ TEST_F(Package, NamesStayInTheFolder)
         strcpy(chunk.szFilename, name.c_str());
         chunk.u32OsFileType = type;
         chunk.u32OsFileAccess = OS_FILEACCESS_READWRITE;
-        Make("bad.pkg", std::string(reinterpret_cast<char*>(&header), 24) + std::string(reinterpret_cast<char*>(&chunk), 304));
+        Make("bad.pkg",
+             std::string(reinterpret_cast<char*>(&header), 24) + std::string(reinterpret_cast<char*>(&chunk), 304));
     };
     Make("out/kept");
     for (const char* name : {"../victim", "a/../../victim", "..", "..\\victim"}) {
@@ -185,7 +189,8 @@ TEST_F(Package, BundleOfLogs)
     EXPECT_TRUE(Run("unzip -tq service.qvlog.zip"));
     EXPECT_TRUE(Run("unzip -q service.qvlog.zip 'service/tree/scans/*'"));
     EXPECT_FALSE(Run("cd service/tree/scans && unzip -o -P wrong images.qvlog.zip"));
-    EXPECT_TRUE(Run("cd service/tree/scans && unzip -o -P 'open sesame' images.qvlog.zip && diff -r images ../../../tree/scans/images"));
+    EXPECT_TRUE(Run(
+        "cd service/tree/scans && unzip -o -P 'open sesame' images.qvlog.zip && diff -r images ../../../tree/scans/images"));
 
     fs::create_directories(Path("out"));
     EXPECT_EQ(Unpackage("service.qvlog.zip"), 0);
@@ -217,9 +222,12 @@ TEST_F(Package, CancelledBundle)
     for (const bool zip : {true, false}) {
         SetZip(zip);
         m_file.PackageEnd(&m_details);
-        ASSERT_EQ(m_file.PackageBegin(&m_details, true, [](OsFilePackageProgress* progress) {
-                      return progress->u32ItemsDone > 1 ? OS_STS_CANCEL : OS_STS_SUCCESS;
-                  }, nullptr), 0);
+        ASSERT_EQ(
+            m_file.PackageBegin(
+                &m_details, true,
+                [](OsFilePackageProgress* progress) { return progress->u32ItemsDone > 1 ? OS_STS_CANCEL : OS_STS_SUCCESS; },
+                nullptr),
+            0);
         ASSERT_EQ(m_file.PackageAdd(&m_details, Path("tree").c_str(), nullptr, true, true), 0);
         EXPECT_EQ(m_file.PackageCreate(&m_details, Path("a.qvlog").c_str(), false), OS_STS_CANCEL);
         EXPECT_FALSE(fs::exists(Path("a.qvlog")) || fs::exists(Path("a.qvlog.zip")));

@@ -66,12 +66,15 @@ TEST_F(Zip, OthersReadWhatIsWritten)
     fs::create_directories(Path("tree/bare"));
     for (const bool deflate : {true, false}) {
         for (const char* password : {"", "secret word"}) {
-            ASSERT_EQ(m_zip.Compress(Path("a.zip").c_str(), password, "hello", Path("tree").c_str(), deflate, nullptr, nullptr), 0);
+            ASSERT_EQ(
+                m_zip.Compress(Path("a.zip").c_str(), password, "hello", Path("tree").c_str(), deflate, nullptr, nullptr),
+                0);
             const std::string option = *password ? "-P 'secret word' " : "";
             EXPECT_TRUE(Run("unzip " + option + "-tq a.zip"));
             EXPECT_TRUE(Run("rm -rf other && unzip " + option + "-q a.zip -d other && diff -r tree other/tree"));
-            EXPECT_TRUE(Run("python3 -c \"import zipfile; z = zipfile.ZipFile('a.zip'); z.setpassword(b'secret word'); "
-                            "assert z.testzip() is None and z.comment == b'hello' and len(z.namelist()) == 6\""));
+            EXPECT_TRUE(
+                Run("python3 -c \"import zipfile; z = zipfile.ZipFile('a.zip'); z.setpassword(b'secret word'); "
+                    "assert z.testzip() is None and z.comment == b'hello' and len(z.namelist()) == 6\""));
             EXPECT_EQ(Decompress("a.zip", password), 0);
             EXPECT_TRUE(Run("diff -r tree out/tree"));
         }
@@ -107,7 +110,8 @@ TEST_F(Zip, NamesStayInTheFolder)
 {
     Make("victim", "untouched");
     for (const char* name : {"../victim", "a/../../victim", "..\\\\\\\\victim", "/../victim"}) {
-        ASSERT_TRUE(Run("python3 -c \"import zipfile; zipfile.ZipFile('bad.zip', 'w').writestr('" + std::string(name) + "', 'x')\""));
+        ASSERT_TRUE(Run("python3 -c \"import zipfile; zipfile.ZipFile('bad.zip', 'w').writestr('" + std::string(name) +
+                        "', 'x')\""));
         EXPECT_EQ(Decompress("bad.zip"), OS_STS_FAIL) << name;
         EXPECT_EQ(Text(Path("victim")), "untouched");
     }

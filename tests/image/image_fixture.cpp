@@ -64,8 +64,8 @@ void OsImageTest::Set(uint32_t tag, const char* value)
     g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value, false);
 }
 
-std::string OsImageTest::Report(const std::string& block, size_t size, uint32_t width, uint32_t height,
-                                uint32_t resolution, EOSIMAGEFORMAT format, EOSIMAGECOMPRESSION compression)
+std::string OsImageTest::Report(const std::string& block, size_t size, uint32_t width, uint32_t height, uint32_t resolution,
+                                EOSIMAGEFORMAT format, EOSIMAGECOMPRESSION compression)
 {
     char report[2048];
     EXPECT_EQ(COsImage::CreateReportImage(report, sizeof report, block.c_str(), static_cast<uint32_t>(size), width, height,
@@ -79,8 +79,8 @@ std::string OsImageTest::Insert(std::string report, const std::string& elements)
     return report.insert(report.find("</reportimage>"), elements);
 }
 
-EOSSTS OsImageTest::Create(COsImage& image, const std::string& file, const std::string& report,
-                           EOSIMAGEFILEFORMAT format, const Options& options)
+EOSSTS OsImageTest::Create(COsImage& image, const std::string& file, const std::string& report, EOSIMAGEFILEFORMAT format,
+                           const Options& options)
 {
     return image.Create(file.c_str(), report.c_str(), options.temporary, options.keepmapped, format, options.multipage,
                         options.direct, options.iccprofile, options.dataoffset, options.pfxfile, options.pfxpassword,

@@ -67,14 +67,14 @@ protected:
             const std::string block = Make("block", forms[form].data);
             uint32_t size = static_cast<uint32_t>(forms[form].data.size());
             COsImage image;
-            EXPECT_EQ(image.Compress(block.c_str(), size, OS_IMAGECOMPRESSION_JPEG, forms[form].format, kWidth, kHeight, 1, 80,
-                                     name.c_str(), &size),
+            EXPECT_EQ(image.Compress(block.c_str(), size, OS_IMAGECOMPRESSION_JPEG, forms[form].format, kWidth, kHeight, 1,
+                                     80, name.c_str(), &size),
                       OS_STS_SUCCESS);
             const std::string stream = Read(name).replace(13, 5, std::string("\1\1\x2C\1\x2C", 5));
             EXPECT_EQ(size, stream.size());
             Make(forms[form].name + ".jpeg", stream);
-            forms.push_back({"jpeg" + forms[form].name, forms[form].format, OS_IMAGECOMPRESSION_JPEG, stream,
-                             Look(name).pixels});
+            forms.push_back(
+                {"jpeg" + forms[form].name, forms[form].format, OS_IMAGECOMPRESSION_JPEG, stream, Look(name).pixels});
         }
         return forms;
     }
@@ -125,10 +125,12 @@ TEST_F(OsImagePage, EveryFormBecomesEveryFile)
                                               form.format, form.compression);
             const std::string compression = Element(report.c_str(), "compressionmode");
             const std::string format = Element(report.c_str(), "imageformat");
-            const std::string metadata =
-                "{\"metadata\":{\"image\":{\"compression\":\"" + compression + "\",\"pixelFormat\":\"" +
-                (format == "bw" ? "bw1" : format == "gray_8" ? "gray8" : "rgb24") +
-                "\",\"pixelHeight\":150,\"pixelWidth\":203,\"resolution\":300}}}";
+            const std::string metadata = "{\"metadata\":{\"image\":{\"compression\":\"" + compression +
+                                         "\",\"pixelFormat\":\"" +
+                                         (format == "bw"       ? "bw1"
+                                          : format == "gray_8" ? "gray8"
+                                                               : "rgb24") +
+                                         "\",\"pixelHeight\":150,\"pixelWidth\":203,\"resolution\":300}}}";
             image.SetMetadata(COsString::StrDuplicate(metadata.c_str(), "test", __LINE__));
             const std::string file = Path(form.name + "." + extension);
             ASSERT_EQ(Create(image, file, report, OS_IMAGEFILEFORMAT_AUTO), OS_STS_SUCCESS);
@@ -146,9 +148,7 @@ TEST_F(OsImagePage, EveryFormBecomesEveryFile)
             char found[1024];
             EOSIMAGEFILEFORMAT fileformat = OS_IMAGEFILEFORMAT_UNDEFINED;
             ASSERT_EQ(image.Open(file.c_str(), found, sizeof found, &fileformat, false), OS_STS_SUCCESS);
-            EXPECT_EQ(Element(found, "compressionmode"), lossy              ? "jpeg"
-                                                         : extension == "bmp" ? "none"
-                                                                              : compression);
+            EXPECT_EQ(Element(found, "compressionmode"), lossy ? "jpeg" : extension == "bmp" ? "none" : compression);
             EXPECT_EQ(Element(found, "imageformat"), lossy && format == "bw" ? "gray_8" : format);
             for (const char* const same : {"imagewidth", "imageheight", "imageresolutionx"})
                 EXPECT_EQ(Element(found, same), Element(report.c_str(), same)) << same;

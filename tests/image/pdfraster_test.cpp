@@ -80,7 +80,8 @@ TEST_F(OsImagePdfraster, WritesNothingThatItCannotProtect)
     };
     COsImage image;
     for (const std::string& profile : profiles) {
-        EXPECT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER, {.encryption = profile.c_str()}), OS_STS_FAIL)
+        EXPECT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER, {.encryption = profile.c_str()}),
+                  OS_STS_FAIL)
             << profile;
         EXPECT_FALSE(COsFile::Exists(File().c_str())) << profile;
     }
@@ -118,9 +119,10 @@ TEST_F(OsImagePdfraster, SignsAndEncryptsWithCertificates)
     EXPECT_EQ(Run("pdfsig -nocert " + File() + " || true").find("Signature is Valid"), std::string::npos);
     EXPECT_FALSE(m_installation.IsLogged("secret"));
 
-    const std::string profile = "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
-                                Path("cert.pem") + "</publicKey>";
-    ASSERT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER, {.encryption = profile.c_str()}), OS_STS_SUCCESS);
+    const std::string profile =
+        "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" + Path("cert.pem") + "</publicKey>";
+    ASSERT_EQ(Create(image, File(), m_report, OS_IMAGEFILEFORMAT_PDFRASTER, {.encryption = profile.c_str()}),
+              OS_STS_SUCCESS);
     EXPECT_NE(Read(Path("trace")).find("recipients 1 <" + Path("cert.pem") + "> 260 3 1\n"), std::string::npos);
     EXPECT_EQ(Read(File()).find(std::string(100, 'd')), std::string::npos);
 }

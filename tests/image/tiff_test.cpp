@@ -89,20 +89,18 @@ TEST_F(OsImageTiff, HeaderOfAGrayPage)
 
     const std::string dated = Insert(report, "<imagedatetime>2025-03-04 05:06:07</imagedatetime>");
     ASSERT_EQ(Create(image, Path("b.tif"), dated, OS_IMAGEFILEFORMAT_TIFF, {.datetime = true}), OS_STS_SUCCESS);
-    EXPECT_EQ(Read(Path("b.tif")), entries(15, 230, 194)
-                                           .Entry(306, 2, 20, 210)
-                                           .Values({0, 200, 1, 200, 1})
-                                           .Text("2025:03:04 05:06:07")
-                                           .Bytes(230) +
-                                       data);
+    EXPECT_EQ(
+        Read(Path("b.tif")),
+        entries(15, 230, 194).Entry(306, 2, 20, 210).Values({0, 200, 1, 200, 1}).Text("2025:03:04 05:06:07").Bytes(230) +
+            data);
 }
 
 TEST_F(OsImageTiff, HeaderOfAColourJpegWithProfileAndDate)
 {
     const std::string profile(3144, 'p');
     const std::string data(1001, 'j');
-    std::string report = Report(Make("data", data), data.size(), 640, 480, 300, OS_IMAGEFORMAT_RGB24,
-                                OS_IMAGECOMPRESSION_JPEG);
+    std::string report =
+        Report(Make("data", data), data.size(), 640, 480, 300, OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG);
     report = Insert(report, "<iccprofilefilename><![CDATA[" + Make("profile", profile) +
                                 "]]></iccprofilefilename><imagedatetime>2025/03/04 05:06:07</imagedatetime>");
     COsImage image;
@@ -171,8 +169,9 @@ TEST_F(OsImageTiff, DataStartsWhereTheTableSays)
         report = Insert(report, "<iccprofilefilename>" + profile + "</iccprofilefilename>");
         COsImage image;
         image.SetTiffVersion(one.version);
-        ASSERT_EQ(Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF, {.iccprofile = one.icc, .datetime = one.date}),
-                  OS_STS_SUCCESS);
+        ASSERT_EQ(
+            Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF, {.iccprofile = one.icc, .datetime = one.date}),
+            OS_STS_SUCCESS);
         const std::string file = Read(Path("a.tif"));
         const uint32_t strip = Get32(file, one.format == OS_IMAGEFORMAT_BW ? 114 : 102);
         EXPECT_EQ(strip, one.strip);
@@ -187,11 +186,13 @@ TEST_F(OsImageTiff, RefusesWhatItCannotWrite)
     const std::string block = Make("data", data);
     const std::string good = Report(block, 1000, 100, 10, 300, OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     COsImage image;
-    EXPECT_EQ(Create(image, Path("a.tif"), Report(block, 1000, 100, 10, 300, OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_GROUP4),
-                     OS_IMAGEFILEFORMAT_TIFF),
-              OS_STS_FAIL);
+    EXPECT_EQ(
+        Create(image, Path("a.tif"), Report(block, 1000, 100, 10, 300, OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_GROUP4),
+               OS_IMAGEFILEFORMAT_TIFF),
+        OS_STS_FAIL);
     EXPECT_TRUE(m_installation.IsLogged("Unrecognized pod.m_eosimagecompression...2"));
-    EXPECT_EQ(Create(image, Path("a.tif"), good, OS_IMAGEFILEFORMAT_TIFF, {.keepmapped = true, .direct = true}), OS_STS_FAIL);
+    EXPECT_EQ(Create(image, Path("a.tif"), good, OS_IMAGEFILEFORMAT_TIFF, {.keepmapped = true, .direct = true}),
+              OS_STS_FAIL);
     EXPECT_TRUE(m_installation.IsLogged("Flag error..."));
     EXPECT_EQ(Create(image, Path("a.tif"), Insert(good, "<iccprofilefilename>/none</iccprofilefilename>"),
                      OS_IMAGEFILEFORMAT_TIFF, {.iccprofile = true}),
@@ -213,7 +214,8 @@ TEST_F(OsImageTiff, PlainFileIsCutBehindTheImage)
     const std::string report = Report(block, 5000, 100, 50, 200, OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     Make("a.tif", std::string(9000, 'o'));
     COsImage image;
-    ASSERT_EQ(Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF, {.direct = true, .dataoffset = 8}), OS_STS_SUCCESS);
+    ASSERT_EQ(Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF, {.direct = true, .dataoffset = 8}),
+              OS_STS_SUCCESS);
     ASSERT_EQ(Create(image, Path("b.tif"), report, OS_IMAGEFILEFORMAT_TIFF, {.dataoffset = 8}), OS_STS_SUCCESS);
     EXPECT_EQ(Read(Path("a.tif")).substr(198), data.substr(0, 5000));
     EXPECT_EQ(Read(Path("a.tif")), Read(Path("b.tif")));
@@ -231,8 +233,8 @@ TEST_F(OsImageTiff, ThreePagesSurviveAFailedOne)
     for (int page = 0; page < 4; ++page) {
         const bool fails = letters[page] == '-';
         const std::string data((fails ? 1 : 3) * 33 * 21, letters[page]);
-        const std::string report = Report(Make("data", data), 3 * 33 * 21, 33, 21, 300, OS_IMAGEFORMAT_RGB24,
-                                          OS_IMAGECOMPRESSION_NONE);
+        const std::string report =
+            Report(Make("data", data), 3 * 33 * 21, 33, 21, 300, OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE);
         EXPECT_EQ(Create(image, file, report, OS_IMAGEFILEFORMAT_TIFFMULTIPAGE,
                          {.keepmapped = kept[page], .multipage = roles[page]}),
                   fails ? OS_STS_FAIL : OS_STS_SUCCESS);
@@ -298,8 +300,8 @@ TEST_F(OsImageTiff, MakesAnImageOfACallersData)
     EXPECT_EQ(total, 1208u);
     EXPECT_EQ(Get32(buffer, 42), 101u);
 
-    ASSERT_EQ(COsImage::CreateTiffFileFromData(Path("a.tif").c_str(), data.data(), 1010, 101, 10, 96, OS_IMAGEFORMAT_GRAY8, 0,
-                                               0, OS_IMAGECOMPRESSION_NONE, true),
+    ASSERT_EQ(COsImage::CreateTiffFileFromData(Path("a.tif").c_str(), data.data(), 1010, 101, 10, 96, OS_IMAGEFORMAT_GRAY8,
+                                               0, 0, OS_IMAGECOMPRESSION_NONE, true),
               OS_STS_SUCCESS);
     EXPECT_EQ(Read(Path("a.tif")), buffer.substr(0, total));
     EXPECT_EQ(Look(Path("a.tif")).pixels, data);

@@ -9,6 +9,7 @@
 
 TEST(ColorRules, DetectColorOnOneSide)
 {
+    // clang-format off
     OsTestRules({
         {"both images of a side share the eagerness and its limits", "everything", {"frontbitonal.autocolorcontent=medium"},
          {"frontcolor.autocolorcontent=medium", "frontcolor.autocoloramount=47", "frontbitonal.autocolorthreshold=20",
@@ -24,19 +25,35 @@ TEST(ColorRules, DetectColorOnOneSide)
         {"a folded sleeve ends it", "everything", {"rearcolor.autocolorcontent=custom", "sleevedocument=folded"},
          {"rearcolor.autocolorcontent=none", "rearcolor.autocoloramount@1", "rearcolor.autocolorignorebackground@1", ">autocolordetect=off"}},
     });
+    // clang-format on
 }
 
 TEST(ColorRules, ChooseTheBackground)
 {
     OsTestRules({
-        {"a side has one background", "everything", {"frontcolor.background=white"},
+        {"a side has one background",
+         "everything",
+         {"frontcolor.background=white"},
          {"frontbitonal.background=white", "rearcolor.background=black", ">background=white"}},
-        {"or both sides have", "everything +backgroundsidessame=true", {"rearbitonal.background=white"}, {"frontcolor.background=white"}},
-        {"the flatbed has its own", "everything +modeldirectoryflatbed +backgroundflatbed=black", {"frontcolor.background=white", "papersource=flatbed"}, {">background=black"}},
-        {"a single one is no choice", "everything -background_adf=white", {}, {"frontcolor.background@3", "rearcolor.background@4"}},
-        {"automatic adjustment has a strength", "everything", {"frontcolor.backgroundadjustmode=automatic"},
+        {"or both sides have",
+         "everything +backgroundsidessame=true",
+         {"rearbitonal.background=white"},
+         {"frontcolor.background=white"}},
+        {"the flatbed has its own",
+         "everything +modeldirectoryflatbed +backgroundflatbed=black",
+         {"frontcolor.background=white", "papersource=flatbed"},
+         {">background=black"}},
+        {"a single one is no choice",
+         "everything -background_adf=white",
+         {},
+         {"frontcolor.background@3", "rearcolor.background@4"}},
+        {"automatic adjustment has a strength",
+         "everything",
+         {"frontcolor.backgroundadjustmode=automatic"},
          {"frontcolor.backgroundadjustaggressiveness@4", "frontcolor.backgroundadjustapplyto@1"}},
-        {"and a change to white a colour", "everything", {"frontcolor.backgroundadjustmode=changetowhite"},
+        {"and a change to white a colour",
+         "everything",
+         {"frontcolor.backgroundadjustmode=changetowhite"},
          {"frontcolor.backgroundadjustapplyto@4"}},
     });
 }
@@ -68,6 +85,7 @@ static void BringDropouts(CDatabase* database)
 
 TEST(DropoutRules, OfferWhatTheScannerDrops)
 {
+    // clang-format off
     OsTestRules({
         {"by the scanner's names", "everything", {"frontbitonal.ecdo=Red"},
          {"frontbitonal.ecdo{(none) Red Several Form}", "frontbitonal.ECDOCUSTOM{none file01 file02}", "frontbitonal.ecdoincludenondropped@4",
@@ -86,9 +104,13 @@ TEST(DropoutRules, OfferWhatTheScannerDrops)
         {"the flatbed calls them otherwise", "everything +modeldirectoryflatbed", {"frontcolor.imageformat=gray_8", "frontcolor.ecdo=Red", "papersource=flatbed"},
          {">ecdo=RedGlass"}},
     }, BringDropouts);
+    // clang-format on
     OsTestRules({
-        {"none have arrived", "everything", {},
-         {"frontbitonal.ecdo@0", "frontbitonal.ECDOCUSTOM@0", "frontbitonal.ecdoaggressiveness@0", "frontbitonal.ecdoincludenondropped@1"}},
+        {"none have arrived",
+         "everything",
+         {},
+         {"frontbitonal.ecdo@0", "frontbitonal.ECDOCUSTOM@0", "frontbitonal.ecdoaggressiveness@0",
+          "frontbitonal.ecdoincludenondropped@1"}},
     });
 }
 
@@ -127,6 +149,7 @@ TEST(DropoutRules, KeepTheirNamesInAnotherLanguage)
     for (const char* const change : {"language=en_usa", "language=de_deu"}) {
         OsTestChange(database.Get(), change);
         EXPECT_STREQ(database->LookupDbEnum(database->LookupEdbid(DB_ID_ECDO), DB_ID_ECDO_ENUM_FILE01)->label, "Rot");
-        EXPECT_STREQ(database->LookupDbEnum(database->LookupEdbid(DB_ID_ECDOCUSTOM), DB_ID_ECDOCUSTOM_ENUM_FILE02)->label, "b");
+        EXPECT_STREQ(database->LookupDbEnum(database->LookupEdbid(DB_ID_ECDOCUSTOM), DB_ID_ECDOCUSTOM_ENUM_FILE02)->label,
+                     "b");
     }
 }

@@ -6,6 +6,7 @@
 
 TEST(CroppingRules, DecideWhatElseAnImageCanHave)
 {
+    // clang-format off
     OsTestRules({
         {"long paper is cropped alike on all sides", "everything", {"frontcolor.imagecroppingmode=longpaper"},
          {"frontbitonal.imagecroppingmode=longpaper", "rearcolor.imagecroppingmode=longpaper", "rearcolor.imagedeskew@1"}},
@@ -30,10 +31,12 @@ TEST(CroppingRules, DecideWhatElseAnImageCanHave)
         {"a scanner crops in its own ways only", "everything -imagecroppingmode=photo -imagecroppingmode=photoinroi", {},
          {"frontcolor.imagecroppingmode{automatic fixed relative aggressive longpaper none}"}},
     });
+    // clang-format on
 }
 
 TEST(EdgeRules, ColorTheEdgesOfAnImage)
 {
+    // clang-format off
     OsTestRules({
         {"each edge has its width", "everything", {"frontcolor.edgefill=white", "frontcolor.edgefilltop=120", "frontcolor.edgefillleft=240"},
          {"frontcolor.edgefilltop=120", "frontcolor.edgefillbottom=0", "frontcolor.edgefillleft=240", "frontcolor.edgefillbottom@4",
@@ -47,4 +50,5 @@ TEST(EdgeRules, ColorTheEdgesOfAnImage)
         {"a scanner that knows no fill", "everything -edgefill +edgefill=none", {},
          {"frontcolor.edgefill@0", "frontcolor.edgefilltop@0", "frontcolor.edgefillbottom@0", "frontcolor.edgefillallsides@0"}},
     });
+    // clang-format on
 }

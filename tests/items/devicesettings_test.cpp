@@ -37,7 +37,8 @@ EOSSTS Take(void* user)
 {
     Receiver& receiver = *static_cast<Receiver*>(user);
     receiver.documents.emplace_back(CDbDatum::ms_pdatumcommon->makexml->task->GetTaskBuffer());
-    const bool refuses = !receiver.refused.empty() && receiver.documents.back().find("<" + receiver.refused + ">") != std::string::npos;
+    const bool refuses =
+        !receiver.refused.empty() && receiver.documents.back().find("<" + receiver.refused + ">") != std::string::npos;
     return refuses ? receiver.status : OS_STS_SUCCESS;
 }
 
@@ -54,12 +55,15 @@ TEST_F(DeviceSettings, SpeakOfTheImagesThatAreWanted)
         std::vector<const char*> changes;
         const char* commands;
     } cases[] = {
-        {"everything", {"inputdocument=twosided"},
+        {"everything",
+         {"inputdocument=twosided"},
          "setconfig stampconfig createcamera:front createcamera:rear windowadd:window_004 windowadd:window_005 "
          "setwindoworder:window_004:window_005"},
-        {"everything", {"inputdocument=onesidedfront", "frontbitonal.autocolorcontent=low"},  // the scanner chooses the image
+        {"everything",
+         {"inputdocument=onesidedfront", "frontbitonal.autocolorcontent=low"},  // the scanner chooses the image
          "setconfig stampconfig createcamera:front windowadd:window_002 windowadd:window_004 setwindoworder:window_002:window_004"},
-        {"everything -stamp +modeldirectoryflatbed", {"papersource=flatbed"},  // each module has its own settings
+        {"everything -stamp +modeldirectoryflatbed",
+         {"papersource=flatbed"},  // each module has its own settings
          "setconfig setconfig createcamera:flatbed windowadd:window_004 setwindoworder:window_004"},
     };
     for (const auto& scan : cases) {
@@ -94,7 +98,9 @@ TEST_F(DeviceSettings, EndWithTheFirstThatTheScannerRefuses)
         EOSSTS status;
         EDBSTS result;
         size_t documents;
-    } cases[] = {{"setconfig", OS_STS_OFFLINE, kOffline, 1}, {"stampconfig", OS_STS_FAIL, 1, 3}, {"createcamera", OS_STS_OFFLINE, 1, 4}};
+    } cases[] = {{"setconfig", OS_STS_OFFLINE, kOffline, 1},
+                 {"stampconfig", OS_STS_FAIL, 1, 3},
+                 {"createcamera", OS_STS_OFFLINE, 1, 4}};
     for (const auto& refusal : cases) {
         Receiver receiver{{}, refusal.refused, refusal.status};
         EXPECT_EQ(database->MakeXmlAll(nullptr, Take, &receiver), refusal.result) << refusal.refused;

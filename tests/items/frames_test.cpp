@@ -6,6 +6,7 @@
 
 TEST(FrameRules, FollowThePage)
 {
+    // clang-format off
     OsTestRules({
         {"a model begins with its usual page on its own sheet", "everything", {},
          {"imagepreset=usletter", "frontcolor.imagewidth=10200", "frontcolor.imageheight=13200", "physicalwidth[14400..14400]",
@@ -62,16 +63,20 @@ TEST(FrameRules, FollowThePage)
          {"frontcolor.imagecroppingmode=fixed", "imagepreset=a4", "frontcolor.imagerotateorthogonal=90_degrees", "previewmode=true"},
          {">imagewidth=14400", ">imageheight=16800", ">imageoffsetx=0", ">imagerotateorthogonal=0_degrees", ">imageresolutionx=150_dpi"}},
     });
+    // clang-format on
 }
 
 TEST(FrameRules, KeepTheSizesThatTheScannerTakes)
 {
     OsTestRules({
-        {"standard sizes are sent while snapping is on", "everything", {"snaptosizeenabled=true"},
+        {"standard sizes are sent while snapping is on",
+         "everything",
+         {"snaptosizeenabled=true"},
          {"snaptosize{usledger usletter}", "snaptosize@4", ">snaptosize=usledger", ">snaptosize=usletter"}},
         {"and none while it is off", "everything", {}, {"snaptosize@1", ">!snaptosize"}},
         {"a scanner without snapping", "everything -snaptosize", {}, {"snaptosize@0", "snaptosizeenabled@0"}},
-        {"the page limit is as long as the longest frame", "everything",
+        {"the page limit is as long as the longest frame",
+         "everything",
          {"multifeedlengthenabled=true", "frontcolor.imagecroppingmode=fixed", "imagepreset=uslegal"},
          {"multifeedlength=16800", "multifeedlength[16800..40800]"}},
     });
@@ -85,6 +90,7 @@ TEST(ImageRules, MergeTheSidesOfASheet)
         all.insert(all.end(), changes);
         return all;
     };
+    // clang-format off
     OsTestRules({
         {"one kind of image on both sides", "everything", mergeable, {"imagemerge@4"}},
         {"both kinds of image", "everything", after({"frontbitonal.windowenabled=true"}), {"imagemerge@5"}},
@@ -94,4 +100,5 @@ TEST(ImageRules, MergeTheSidesOfASheet)
         {"gray on both sides", "everything", after({"frontcolor.imageformat=gray_8", "rearcolor.imageformat=gray_8"}), {"imagemerge@4"}},
         {"a scanner with one side", "everything -duplex", {}, {"imagemerge@0"}},
     });
+    // clang-format on
 }

@@ -14,6 +14,7 @@
 
 TEST(PaperRules, Source)
 {
+    // clang-format off
     OsTestRules({
         {"each source of the feeder brings its combination with the flatbed", "everything", {},
          {"papersource{adf elevator500 elevator250 flatbed adfflatbed elevator250flatbed elevator500flatbed}", "papersource=adf",
@@ -44,10 +45,12 @@ TEST(PaperRules, Source)
         {"the same flatbed while a scan runs", "everything +modeldirectoryflatbed", {"papersource=flatbed", "#9"},
          {">papersource=elevator500"}},
     });
+    // clang-format on
 }
 
 TEST(PaperRules, SidesAndSleeves)
 {
+    // clang-format off
     OsTestRules({
         {"without a rear camera there is one side", "everything -duplex", {}, {"inputdocument{onesidedfront}", "inputdocument=onesidedfront"}},
         {"cameras and sides agree", "everything", {"inputdocument=onesidedrear"},
@@ -71,10 +74,12 @@ TEST(PaperRules, SidesAndSleeves)
         {"documents are found in a sleeve", "everything", {"sleevedocument=twosided", "sleevemultidoclocate=on"}, {"sleevemultidoclocate=on"}},
         {"merged images hold one document", "everything", {"papersource=adfflatbed", "imagemerge=frontontop"}, {"flatbedmultidoclocate@1"}},
     });
+    // clang-format on
 }
 
 TEST(PaperRules, FeederAndModules)
 {
+    // clang-format off
     OsTestRules({
         {"lists of the model", "everything -adfhandling=special -adfactivefeed=gentle", {},
          {"adfhandling{normal stackingimproved stackingbest fragile lightweight thick thin}", "adfactivefeed{none normal}",
@@ -89,10 +94,12 @@ TEST(PaperRules, FeederAndModules)
         {"a flatbed beside it", "everything +modeldirectoryflatbed +backgroundflatbed=black", {},
          {"firmware=flatbed", "backgroundflatbed@3", "backgroundflatbed=black"}},
     });
+    // clang-format on
 }
 
 TEST(PaperRules, CountsAndTimeouts)
 {
+    // clang-format off
     OsTestRules({
         {"images replace sheets", "everything", {"sheetcount=3", "imagecount=5"},
          {"sheetcount=0", ">sheetcount=0", ">imagecount=5"}},
@@ -109,10 +116,12 @@ TEST(PaperRules, CountsAndTimeouts)
         {"a scanner that can only sleep", "everything +swappowerandsleep", {}, {">lowpowermodetimeout=60", ">powerofftimeout=0"}},
         {"a time out of range is moved to the limit, and refused", "everything", {"powerofftimeout!100000"}, {"powerofftimeout=240"}},
     });
+    // clang-format on
 }
 
 TEST(PaperRules, Messages)
 {
+    // clang-format off
     OsTestRules({
         {"off, unless somebody asks", "everything", {}, {"indicators=false", "indicatorsmode{none info error}"}},
         {"warm-up messages alone", "everything", {"indicatorswarmup=true"}, {"indicatorsmode{none warning warmup}"}},
@@ -120,6 +129,7 @@ TEST(PaperRules, Messages)
         {"all messages", "everything", {"indicatorswarmup=true", "indicatorswarmup=false", "indicators=true"},
          {"indicatorsmode{none info error warning warmup}"}},
     });
+    // clang-format on
 }
 
 // What an administrator or the application's interface wants to show.
@@ -164,6 +174,7 @@ TEST(PaperRules, CountsByEnvironment)
 
 TEST(ServiceRules, FollowTheModule)
 {
+    // clang-format off
     OsTestRules({
         {"what the feeder has", "everything", {}, {"diagtray@4", "diagflatbed@4", "metertransport@4", "magnificationrearx@4"}},
         {"what the flatbed has", "everything", {"firmware=flatbed"},
@@ -179,6 +190,7 @@ TEST(ServiceRules, FollowTheModule)
         {"others are the user's choice", "everything", {"calibrationtype=getrawimage", "calibrationtype=mechanical"}, {"calibrationsavedata@4"}},
         {"a serial number is set by the settings program only", "everything", {"serialnumber!123", "#5", "serialnumber=456"}, {"serialnumber=456"}},
     });
+    // clang-format on
 }
 
 // The labels belong to a database, the languages to the process.

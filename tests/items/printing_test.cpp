@@ -8,6 +8,7 @@
 
 TEST(PrinterRules, PrintOnSheetOrImage)
 {
+    // clang-format off
     OsTestRules({
         {"nothing is printed", "everything", {},
          {"printerenabled@4", "printerfont@1", "printerposition@1", "printonimagepositionx@1"}},
@@ -30,10 +31,12 @@ TEST(PrinterRules, PrintOnSheetOrImage)
          {"printerposition=6000", "printerposition[0..6000]"}},
         {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..40800]"}},
     });
+    // clang-format on
 }
 
 TEST(PrinterRules, CountIndexes)
 {
+    // clang-format off
     OsTestRules({
         {"has its digits", "everything",
          {"printerenabled=true", "printerindexdigits=3", "printerindex!1000", "printerindex=999", "printerindexdigits=2"},
@@ -53,10 +56,12 @@ TEST(PrinterRules, CountIndexes)
         {"and no longer", "everything", {"indexingformat=multiplepage", "indexingformat=none"},
          {"printerenabled=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ", "printerfont@1"}},
     });
+    // clang-format on
 }
 
 TEST(PrinterRules, CheckTexts)
 {
+    // clang-format off
     OsTestRules({
         {"days and times that exist", "everything",
          {"printerenabled=true", "printerdate=2024/02/29", "printerdate!2023/02/29", "printerdate!2024/2/29",
@@ -83,6 +88,7 @@ TEST(PrinterRules, CheckTexts)
          {"printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ1 Y ST"}},
         {"which the scanner must know", "everything -iawritesequence160", {}, {">!printerwritesequence1"}},
     });
+    // clang-format on
 }
 
 TEST(PrinterRules, TakeTheSequenceOfAScannerWithImageAddresses)
@@ -101,6 +107,7 @@ TEST(PrinterRules, TakeTheSequenceOfAScannerWithImageAddresses)
 
 TEST(StampRules, FollowTheirSwitches)
 {
+    // clang-format off
     OsTestRules({
         {"all off", "everything", {},
          {"stamptextsize@1", "stamptexttemplate@1", "stampgraphicalignment@1", "stampborderthickness@1", "stampcount@5",
@@ -116,10 +123,12 @@ TEST(StampRules, FollowTheirSwitches)
          {"stamptext@0", "stamppositionx@0", "stampgraphicfilename@0", "stampcount@5", ">!stamptext"}},
         {"positions start at the least", "everything", {}, {"stamppositionx[0..14400]", "stamppositionx=0"}},
     });
+    // clang-format on
 }
 
 TEST(StampRules, CheckTexts)
 {
+    // clang-format off
     OsTestRules({
         {"three lines in capitals", "everything", {"stamptext=on", "stamptexttemplate=1n2n3n4 y"},
          {"stamptexttemplate=1N2N34 YZ"}},
@@ -132,6 +141,7 @@ TEST(StampRules, CheckTexts)
          {"stamptext=on", "stamptextindexdigits=3", "stampcount!1000", "stampcount=999", "stamptextindexdigits=2"},
          {"stampcount=0"}},
     });
+    // clang-format on
 }
 
 // The head of a graphic of that many pixels in a row.
@@ -175,13 +185,16 @@ TEST(StampRules, KeepTheUsersGraphicsBesideTheInstalledOnes)
     OsTestInstallation::Write(elsewhere + "seal.png", StampGraphic(100));
     OsTestInstallation::Write(elsewhere + "large.png", StampGraphic(101));
     OsTestInstallation::Write(elsewhere + "photo.png", "JFIF");
-    OsTestDatabase database("everything", nullptr,
-                            [](CDatabase* scanner) { scanner->ConfigRangeSetMax("stampgraphicsize", 100, DB_CONFIGTARGET_MODEL); });
+    OsTestDatabase database("everything", nullptr, [](CDatabase* scanner) {
+        scanner->ConfigRangeSetMax("stampgraphicsize", 100, DB_CONFIGTARGET_MODEL);
+    });
     OsTestChange(database.Get(), "stampgraphic=on");
     const auto request = [](const std::string& file) { return "<stampgraphicfilename>" + file + "</stampgraphicfilename>"; };
     const auto add = [&](const std::string& file) { return database->StampGraphicAdd(request(elsewhere + file).c_str()); };
     const auto remove = [&](const std::string& file) { return database->StampGraphicDelete(request(file).c_str()); };
-    const auto expect = [&](const std::string& offered) { OsTestExpect(database.Get(), "stampgraphicfilename{" + offered + "}"); };
+    const auto expect = [&](const std::string& offered) {
+        OsTestExpect(database.Get(), "stampgraphicfilename{" + offered + "}");
+    };
 
     for (const char* const refused : {"large.png", "photo.png", "missing.png"})
         EXPECT_NE(add(refused), DB_STS_SUCCESS) << refused;

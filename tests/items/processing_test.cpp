@@ -8,6 +8,7 @@
 
 TEST(ToneRules, FollowTheirModes)
 {
+    // clang-format off
     OsTestRules({
         {"brightness is the user's while manual", "everything", {"frontcolor.colorbrightnessmode=manual"},
          {"frontcolor.colorbrightness@4", "frontcolor.contrast@4", "rearcolor.colorbrightness@5", "rearcolor.contrast@5"}},
@@ -23,10 +24,12 @@ TEST(ToneRules, FollowTheirModes)
         {"modes that the model lacks", "everything -colorbalancemode=manual", {},
          {"frontcolor.colorbalancemode{none automaticbasic automatic}"}},
     });
+    // clang-format on
 }
 
 TEST(ToneRules, Compress)
 {
+    // clang-format off
     OsTestRules({
         {"quality belongs to jpeg", "everything", {"frontcolor.compressionmode=jpeg"},
          {"frontcolor.compressionjpegquality@4", "rearcolor.compressionjpegquality@1", ">compressionmode=jpeg"}},
@@ -42,6 +45,7 @@ TEST(ToneRules, Compress)
          {"frontbitonal.windowenabled=true", "frontbitonal.compressionmode=group4", "frontbitonal.PIXELFLAVORCODES=vanilla"},
          {">invertcolor=true"}},
     });
+    // clang-format on
 }
 
 TEST(ToneRules, LabelColorTablesInTheUsersLanguage)
@@ -59,6 +63,7 @@ TEST(ToneRules, LabelColorTablesInTheUsersLanguage)
 
 TEST(BitonalRules, FollowTheThreshold)
 {
+    // clang-format off
     OsTestRules({
         {"one that the user sets", "everything", {"frontbitonal.binarizationmode=fixed"},
          {"frontbitonal.binarizationthreshold@4", "frontbitonal.filternoise@4", "frontbitonal.filterimage@4"}},
@@ -84,20 +89,24 @@ TEST(BitonalRules, FollowTheThreshold)
          {"frontcolor.foregroundboldnessaggressiveness@4", "rearcolor.foregroundboldnessaggressiveness@1",
           "frontcolor.streakremovalaggressiveness@4", "rearcolor.streakremovalaggressiveness@1"}},
     });
+    // clang-format on
 }
 
 TEST(BitonalRules, FindBlankPages)
 {
+    // clang-format off
     OsTestRules({
         {"by what is on them", "everything", {"frontcolor.blankimagemode=content", "frontcolor.blankimagecontent=5", "frontcolor.blankimagesize=2048"},
          {"frontcolor.blankimagecontent@4", "frontcolor.blankimagesize@5", ">blankimagemode=content", ">blankimagecontent=5"}},
         {"by their size, which the scanner can't", "everything", {"frontcolor.blankimagemode=size"},
          {"frontcolor.blankimagecontent@1", "frontcolor.blankimagesize@4", ">blankimagemode=none", ">!blankimagecontent"}},
     });
+    // clang-format on
 }
 
 TEST(DocumentRules, ShareTheKindOfDocument)
 {
+    // clang-format off
     OsTestRules({
         {"all images", "everything -documentmediatypeperside", {"frontcolor.documenttype=text"},
          {"rearbitonal.documenttype=text", ">documenttype=text"}},
@@ -111,10 +120,12 @@ TEST(DocumentRules, ShareTheKindOfDocument)
         {"a model without them", "everything -imagerotateorthogonalcharset_adf", {},
          {"frontcolor.imagerotateorthogonalcharset@0"}},
     });
+    // clang-format on
 }
 
 TEST(DocumentRules, ShareWhatIsChosenOfAList)
 {
+    // clang-format off
     OsTestRules({
         {"by the images of a side", "everything",
          {"frontcolor.imagerotateorthogonal=auto", "frontcolor.imagerotateorthogonalcharset{latin numbers}"},
@@ -127,10 +138,12 @@ TEST(DocumentRules, ShareWhatIsChosenOfAList)
          {"inputdocument=onesidedfront", "frontcolor.barcodeenable=true", "frontcolor.barcodetype{upca ean8}", "inputdocument=twosided"},
          {"frontcolor.barcodetype{upca ean8}", "rearcolor.barcodetype{upca ean8}"}},
     });
+    // clang-format on
 }
 
 TEST(BarcodeRules, ReadThem)
 {
+    // clang-format off
     OsTestRules({
         {"settings belong to reading", "everything", {},
          {"frontcolor.barcodecount@1", "frontcolor.barcodetype@1", "frontcolor.barcodesearchmode@1"}},
@@ -147,10 +160,12 @@ TEST(BarcodeRules, ReadThem)
         {"a single barcode is no choice", "everything", {"frontcolor.barcodeenable=true"},
          {"frontcolor.barcodecount@6", "rearcolor.barcodecount@1"}},
     }, [](CDatabase* database) { database->ConfigRangeSetMax("barcodecount", 1, DB_CONFIGTARGET_ADF); });
+    // clang-format on
 }
 
 TEST(BarcodeRules, SearchAPartOfThePage)
 {
+    // clang-format off
     OsTestRules({
         {"the user's part", "everything", {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument"},
          {"frontbitonal.barcodesearchregionwidth@4", "frontbitonal.barcodesearchregionoffsetx@4",
@@ -168,4 +183,5 @@ TEST(BarcodeRules, SearchAPartOfThePage)
          {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument", "frontbitonal.barcodesearchregionoffsetx=20400"},
          {"frontcolor.barcodesearchregionoffsetx=16800"}},
     });
+    // clang-format on
 }

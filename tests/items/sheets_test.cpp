@@ -8,6 +8,7 @@
 
 TEST(PatchRules, DetectionAndActions)
 {
+    // clang-format off
     OsTestRules({
         {"patch codes are read for image addresses", "everything", {}, {"patchcodedetectionenabled=false", "patchtype1@5", "patchtype10@4"}},
         {"as soon as these are chosen", "everything", {"indexingformat=imageaddress"}, {"patchcodedetectionenabled@4"}},
@@ -25,10 +26,12 @@ TEST(PatchRules, DetectionAndActions)
          {"patchtogglemode=bothsides", "splitdocumentcount@5"}},
         {"a preview doesn't toggle", "everything", {"patchtogglemode=bothsides", "previewmode=true"}, {"patchtogglemode=bothsides", ">patchtogglemode=none"}},
     });
+    // clang-format on
 }
 
 TEST(IndexingRules, FollowTheImageAddress)
 {
+    // clang-format off
     OsTestRules({
         {"a template fills its fields", "everything", {"indexingformat=imageaddress", "iatemplate=1"},
          {"iatemplatea=FFFFFFFFF", "iatemplateb=333333", "iatemplatec=222222", "iatemplated=111111", "iastarting=A.1.0.0", "iatemplateprevious=1"}},
@@ -46,10 +49,12 @@ TEST(IndexingRules, FollowTheImageAddress)
         {"counters of documents alone", "everything", {"indexingformat=singlepage"}, {"indexingdocument@4", "indexingsheet@2"}},
         {"a count of sheets ends batches", "everything", {"batchcountenabled=true", "sheetcount=3"}, {"batchcountenabled=false", "batchcount@1"}},
     });
+    // clang-format on
 }
 
 TEST(MultifeedRules, SensorsAndResponse)
 {
+    // clang-format off
     OsTestRules({
         {"a response needs a detection", "everything", {}, {"multifeedresponse@1", "multifeedsoundenabled@1", "multifeeduddssensorleft@1"}},
         {"by length", "everything", {"multifeedlengthenabled=true", "multifeedsoundenabled=true"},
@@ -64,6 +69,7 @@ TEST(MultifeedRules, SensorsAndResponse)
         {"no zone without its sensor", "everything", {"multifeeduddssensitivity=low"}, {"multifeeduddssensorzoneheight@1"}},
         {"a single response is no choice", "everything -multifeedresponse +multifeedresponse=endofjob", {}, {"multifeedresponse@0"}},
     });
+    // clang-format on
 }
 
 TEST(MultifeedRules, SoundLiesWithTheUser)
@@ -113,33 +119,68 @@ TEST(MultifeedRules, SoundLiesWithTheUser)
 TEST(StackingRules, LengthsAndCodes)
 {
     OsTestRules({
-        {"off", "everything", {}, {"dualstackingenabled@4", "dualstackingmultifeed@1", "dualstackingpatchtype10@1", "dualstackinglength1@1", "dualstackinglength2@2"}},
-        {"on", "everything", {"dualstackingenabled=true"}, {"dualstackingmultifeed@4", "dualstackingpatchtype10@4", "dualstackinglength1@1"}},
-        {"one length", "everything", {"dualstackingenabled=true", "dualstackinglengthmode=lessthan"}, {"dualstackinglength1@4", "dualstackinglength2@2"}},
-        {"two lengths stay in order", "everything",
-         {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000", "dualstackinglength2=4800"},
+        {"off",
+         "everything",
+         {},
+         {"dualstackingenabled@4", "dualstackingmultifeed@1", "dualstackingpatchtype10@1", "dualstackinglength1@1",
+          "dualstackinglength2@2"}},
+        {"on",
+         "everything",
+         {"dualstackingenabled=true"},
+         {"dualstackingmultifeed@4", "dualstackingpatchtype10@4", "dualstackinglength1@1"}},
+        {"one length",
+         "everything",
+         {"dualstackingenabled=true", "dualstackinglengthmode=lessthan"},
+         {"dualstackinglength1@4", "dualstackinglength2@2"}},
+        {"two lengths stay in order",
+         "everything",
+         {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000",
+          "dualstackinglength2=4800"},
          {"dualstackinglength1=4800", "dualstackinglength2@4"}},
-        {"either way", "everything", {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000"},
+        {"either way",
+         "everything",
+         {"dualstackingenabled=true", "dualstackinglengthmode=between", "dualstackinglength1=6000"},
          {"dualstackinglength2=6000", "dualstackinglength1[3000..40800]"}},
-        {"a model without some codes", "everything -dualstackingpatchtype10thru15", {}, {"dualstackingpatchtype10@0", "dualstackingpatchtype6@1"}},
-        {"a model with one stack", "everything -dualstacking", {}, {"dualstackingenabled@0", "dualstackinglength1@0", "dualstackingstack@0", "dualstackingpatchtype15@0"}},
+        {"a model without some codes",
+         "everything -dualstackingpatchtype10thru15",
+         {},
+         {"dualstackingpatchtype10@0", "dualstackingpatchtype6@1"}},
+        {"a model with one stack",
+         "everything -dualstacking",
+         {},
+         {"dualstackingenabled@0", "dualstackinglength1@0", "dualstackingstack@0", "dualstackingpatchtype15@0"}},
     });
 }
 
 TEST(SplittingRules, LengthsAndConflicts)
 {
     OsTestRules({
-        {"off", "everything", {}, {"splitdocumentcount@4", "splitdocumentlengthmode@1", "splitdocumentlength1@1", "splitdocumentlength2@2"}},
-        {"two lengths stay in order", "everything",
-         {"splitdocumentcount=intofourimages", "splitdocumentlengthmode=between", "splitdocumentlength2=9000", "splitdocumentlength1=12000", "splitdocumentlength2=4800"},
+        {"off",
+         "everything",
+         {},
+         {"splitdocumentcount@4", "splitdocumentlengthmode@1", "splitdocumentlength1@1", "splitdocumentlength2@2"}},
+        {"two lengths stay in order",
+         "everything",
+         {"splitdocumentcount=intofourimages", "splitdocumentlengthmode=between", "splitdocumentlength2=9000",
+          "splitdocumentlength1=12000", "splitdocumentlength2=4800"},
          {"splitdocumentlength1=4800", "splitdocumentlength2@4"}},
         {"merged images disable it", "everything", {"imagemerge=frontontop"}, {"splitdocumentcount@5"}},
         {"a folded sleeve, too", "everything", {"sleevedocument=folded"}, {"splitdocumentcount@5"}},
-        {"and patch sheets, until colour detection ends them", "everything", {"patchtogglemode=bothsides", "frontcolor.autocolorcontent=low"},
+        {"and patch sheets, until colour detection ends them",
+         "everything",
+         {"patchtogglemode=bothsides", "frontcolor.autocolorcontent=low"},
          {"patchtogglemode=none", "splitdocumentcount@4"}},
-        {"lengths follow the longest sheet", "everything", {"splitdocumentcount=intotwoimages", "splitdocumentlength1=12000", "sheetheight=9600"},
+        {"lengths follow the longest sheet",
+         "everything",
+         {"splitdocumentcount=intotwoimages", "splitdocumentlength1=12000", "sheetheight=9600"},
          {"splitdocumentlength1=9600", "splitdocumentlength1[3000..9600]"}},
-        {"and may grow again", "everything", {"splitdocumentcount=intotwoimages", "sheetheight=9600", "sheetheight=12000"}, {"splitdocumentlength1[3000..12000]"}},
-        {"a model without", "everything -splitdocumentcount", {}, {"splitdocumentcount@0", "splitdocumentlengthmode@0", "splitdocumentlength1@0", "splitdocumentlength2@0"}},
+        {"and may grow again",
+         "everything",
+         {"splitdocumentcount=intotwoimages", "sheetheight=9600", "sheetheight=12000"},
+         {"splitdocumentlength1[3000..12000]"}},
+        {"a model without",
+         "everything -splitdocumentcount",
+         {},
+         {"splitdocumentcount@0", "splitdocumentlengthmode@0", "splitdocumentlength1@0", "splitdocumentlength2@0"}},
     });
 }

@@ -7,6 +7,7 @@
 
 TEST(WindowRules, FollowThePaper)
 {
+    // clang-format off
     OsTestRules({
         {"a one-sided document leaves one side's cameras", "everything", {"inputdocument=onesidedfront"},
          {"frontcolor.windowenabled=true", "rearcolor.windowenabled=false"}},
@@ -23,6 +24,7 @@ TEST(WindowRules, FollowThePaper)
         {"a scanner without colour begins with its bitonal camera", "everything -imageformat=rgb_24", {},
          {"frontbitonal.windowenabled=true", "frontcolor.windowenabled@0"}},
     });
+    // clang-format on
 }
 
 // Windows cut further images out of a page. They have values of their own, within the limits that the page has.

@@ -169,8 +169,8 @@ TEST_F(OsSocket, FullBuffersAreWaitedFor)
     std::thread reader([&] {
         std::string buffer(100'000, '\0');
         size_t count = 0;
-        while (read < data.size() && m_server.Read(reinterpret_cast<unsigned char*>(buffer.data()), buffer.size(), &count,
-                                                   5000) == OS_STS_SUCCESS)
+        while (read < data.size() &&
+               m_server.Read(reinterpret_cast<unsigned char*>(buffer.data()), buffer.size(), &count, 5000) == OS_STS_SUCCESS)
             read += count;
     });
     for (size_t sent = 0, count = 0; sent < data.size(); sent += count)

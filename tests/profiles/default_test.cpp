@@ -38,7 +38,8 @@ TEST(DefaultProfile, SupportsWhatTheProductHas)
             const CDbDatum* const item = CDbDatum::ms_pdatumcommon->slot[0][id][DB_BIN_SEARCH];
             if (!item)
                 continue;
-            EXPECT_EQ(database->IsIdSupported(static_cast<EDBID>(id)), product.count(item->GetName()) != 0) << item->GetName();
+            EXPECT_EQ(database->IsIdSupported(static_cast<EDBID>(id)), product.count(item->GetName()) != 0)
+                << item->GetName();
         }
         EXPECT_FALSE(database->TestDbState(DB_STATE_PROFILE));
     }
@@ -59,9 +60,9 @@ TEST(DefaultProfile, FeederLacksOnlyWhatItCannotDo)
             missing.erase(item->GetName());
     }
     EXPECT_EQ(missing, (std::set<std::string>{
-                           "BACKGROUNDPLATEN", "SLEEVEDOCUMENT",                                  // no flatbed, no sleeves
+                           "BACKGROUNDPLATEN", "SLEEVEDOCUMENT",  // no flatbed, no sleeves
                            "ECDO", "ECDOAGGRESSIVENESS", "ECDOCUSTOMLEARN", "ECDOINCLUDENONDROPPED",  // names no colours
-                           "CARTRIDGEDETECTED", "PRINTERFONT", "PRINTERTIMEFORMAT",               // a printer of one kind
+                           "CARTRIDGEDETECTED", "PRINTERFONT", "PRINTERTIMEFORMAT",  // a printer of one kind
                            "BARCODEENHANCEMENT", "PATCHCODEDETECTIONENABLED"}));
 }
 

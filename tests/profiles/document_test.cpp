@@ -51,12 +51,15 @@ TEST_F(ProfileFiles, DamagedOnesAreLeftOut)
 TEST_F(ProfileFiles, ValuesThatTheScannerLacksKeepTheirDefault)
 {
     const int contrast = GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_REAR);
-    OsTestInstallation::Write(Folder("a.profile"), Document("A",
-        "<d i='nosuchsetting'><m>1</m></d><d><m>1</m></d><other/>"
-        "<d i='contrast'><fc00>7</fc00><fc11>8</fc11><fc-1>8</fc-1><xx>8</xx><rc00>" + std::string(1024, '9') + "</rc00></d>"
-        "<d i='imageresolutionx'><fc00>17_dpi</fc00></d>"
-        "<d i='multifeedlength'><m>999999999</m></d>"
-        "<d i='snaptosize'><enum><v>a4</v><v>nosuchsize</v><v>a5</v></enum></d>"));
+    OsTestInstallation::Write(Folder("a.profile"),
+                              Document("A",
+                                       "<d i='nosuchsetting'><m>1</m></d><d><m>1</m></d><other/>"
+                                       "<d i='contrast'><fc00>7</fc00><fc11>8</fc11><fc-1>8</fc-1><xx>8</xx><rc00>" +
+                                           std::string(1024, '9') +
+                                           "</rc00></d>"
+                                           "<d i='imageresolutionx'><fc00>17_dpi</fc00></d>"
+                                           "<d i='multifeedlength'><m>999999999</m></d>"
+                                           "<d i='snaptosize'><enum><v>a4</v><v>nosuchsize</v><v>a5</v></enum></d>"));
     Restart();
     ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
@@ -146,7 +149,8 @@ TEST_F(ProfileFiles, IdCantLeadOutOfTheFolder)
 
 TEST_F(ProfileFiles, NameIsShownInTheUsersLanguage)
 {
-    std::string names = "<l_en_usa>Colour</l_en_usa><l_en_usa>twice</l_en_usa><l_de_deu>Farbe</l_de_deu><l_ja_jpn>カラー</l_ja_jpn>";
+    std::string names =
+        "<l_en_usa>Colour</l_en_usa><l_en_usa>twice</l_en_usa><l_de_deu>Farbe</l_de_deu><l_ja_jpn>カラー</l_ja_jpn>";
     for (int i = 0; i < 40; ++i)
         names += "<l_x" + std::to_string(i) + ">x</l_x" + std::to_string(i) + ">";
     const std::string file = m_installation.Var("/named.profile");

@@ -35,7 +35,8 @@ protected:
         std::string list = Database()->ProfileReportProfileList();
         const auto content = [](const std::string& item, const std::string& element) {
             char text[1024] = "";
-            COsXml::GetContent(item.c_str(), ("<" + element + ">").c_str(), ("</" + element + ">").c_str(), text, sizeof text, true);
+            COsXml::GetContent(item.c_str(), ("<" + element + ">").c_str(), ("</" + element + ">").c_str(), text,
+                               sizeof text, true);
             return std::string(text);
         };
         for (size_t at = list.find("<profileitem>"); at != std::string::npos; at = list.find("<profileitem>", at + 1)) {
@@ -57,7 +58,10 @@ protected:
     }
 
     void Set(EDBID id, int value) { EXPECT_EQ(Database()->SetCurrentLongFromId(id, value, false), 0) << id; }
-    void SetImage(EDBID id, EDBBIN bin, int value) { EXPECT_EQ(Database()->SetCurrentLongFromIdBin(id, bin, value), 0) << id; }
+    void SetImage(EDBID id, EDBBIN bin, int value)
+    {
+        EXPECT_EQ(Database()->SetCurrentLongFromIdBin(id, bin, value), 0) << id;
+    }
     int Get(EDBID id) { return Database()->GetCurrentLongFromId(id); }
     int GetImage(EDBID id, EDBBIN bin) { return Database()->GetCurrentLongFromIdBin(id, bin); }
 

@@ -16,7 +16,8 @@ private:
         char id[16];
         const bool hasId = callback->posxml->NodeGetProperty("id", id, sizeof id) == OS_STS_SUCCESS;
         calls.push_back(std::string(kind) + " " + std::to_string(callback->lLevel) + " " + callback->szTag +
-                        (hasId ? "#" + std::string(id) : "") + (strchr(callback->szContent, '\n') ? "" : "=" + std::string(callback->szContent)));
+                        (hasId ? "#" + std::string(id) : "") +
+                        (strchr(callback->szContent, '\n') ? "" : "=" + std::string(callback->szContent)));
         callback->posxml->NodeChild();  // where a handler leaves the document doesn't matter
         return calls.back() == stopAt ? OS_STS_CALLBACK_STOP : OS_STS_SUCCESS;
     }
@@ -27,10 +28,12 @@ private:
     OS_XML_HANDLER(CTestReader, Unordered);
 };
 
+// clang-format off
 EOSSTS CTestReader::Enter(OsXmlCallback* a_posxmlcallback) { return Note("enter", a_posxmlcallback); }
 EOSSTS CTestReader::Exit(OsXmlCallback* a_posxmlcallback) { return Note("exit", a_posxmlcallback); }
 EOSSTS CTestReader::Unknown(OsXmlCallback* a_posxmlcallback) { return Note("unknown", a_posxmlcallback); }
 EOSSTS CTestReader::Unordered(OsXmlCallback* a_posxmlcallback) { return Note("unordered", a_posxmlcallback); }
+// clang-format on
 
 namespace {
 
@@ -56,10 +59,12 @@ protected:
 TEST_F(DispatchTest, ReadsATask)
 {
     ASSERT_EQ(m_xml.DispatchAddObject("testreader", "CTestReader", &m_reader), OS_STS_SUCCESS);
-    ASSERT_EQ(Load("<task unknown='testreader.Unknown' unordered='testreader.Unordered'>"
-                   "<set enter='testreader.Enter' exit='testreader.Exit'>"
-                   "<p exit='testreader.Exit'/><q exit='testreader.Exit'/><r exit='testreader.Exit'/><s exit='testreader.Exit'/>"
-                   "</set></task>"), OS_STS_SUCCESS);
+    ASSERT_EQ(
+        Load("<task unknown='testreader.Unknown' unordered='testreader.Unordered'>"
+             "<set enter='testreader.Enter' exit='testreader.Exit'>"
+             "<p exit='testreader.Exit'/><q exit='testreader.Exit'/><r exit='testreader.Exit'/><s exit='testreader.Exit'/>"
+             "</set></task>"),
+        OS_STS_SUCCESS);
 
     COsXmlTask task(nullptr, 0);
     task.StartTask(7, 0, nullptr, nullptr);
@@ -84,26 +89,31 @@ TEST_F(DispatchTest, ReadsATask)
     EXPECT_EQ(bytes, strlen(task.GetTaskBuffer()));
 
     EXPECT_THAT(Dispatch(task.GetTaskBuffer()),
-                ElementsAre("enter 1 set", "exit 2 p=1", "exit 2 q=two", "exit 2 r=<s>&</s>", "exit 1 set",
-                            "enter 1 set", "unordered 2 q=1", "exit 2 q=1", "unordered 2 p=2", "exit 2 p=2",
-                            "unordered 2 r=3", "exit 2 r=3", "exit 2 s=4", "unknown 2 other", "exit 1 set"));
+                ElementsAre("enter 1 set", "exit 2 p=1", "exit 2 q=two", "exit 2 r=<s>&</s>", "exit 1 set", "enter 1 set",
+                            "unordered 2 q=1", "exit 2 q=1", "unordered 2 p=2", "exit 2 p=2", "unordered 2 r=3",
+                            "exit 2 r=3", "exit 2 s=4", "unknown 2 other", "exit 1 set"));
     EXPECT_THAT(Errors(), IsEmpty());
 }
 
 TEST_F(DispatchTest, CallsHandlersInOrder)
 {
     ASSERT_EQ(m_xml.DispatchAddObject("testreader", "CTestReader", &m_reader), OS_STS_SUCCESS);
-    ASSERT_EQ(Load("<a enter='test.Enter' exit='test.Exit' unknown='test.Unknown'><b exit='test.Exit'/><c><d exit='test.Exit'/></c></a>"),
-              OS_STS_SUCCESS);
+    ASSERT_EQ(
+        Load(
+            "<a enter='test.Enter' exit='test.Exit' unknown='test.Unknown'><b exit='test.Exit'/><c><d exit='test.Exit'/></c></a>"),
+        OS_STS_SUCCESS);
     EXPECT_THAT(Dispatch("<other><b/></other>"), ElementsAre("unknown 0 other=<b/>"));
     EXPECT_THAT(Dispatch("<a id='5'/><a id='6'/>"), ElementsAre("enter 0 a#5=", "exit 0 a#5="));
-    EXPECT_THAT(Dispatch("<a><b><x/><y>1</y></b></a>"), ElementsAre("enter 0 a=<b><x/><y>1</y></b>", "unknown 2 x=", "unknown 2 y=1",
-                                                                  "exit 1 b=<x/><y>1</y>", "exit 0 a=<b><x/><y>1</y></b>"));
+    EXPECT_THAT(Dispatch("<a><b><x/><y>1</y></b></a>"),
+                ElementsAre("enter 0 a=<b><x/><y>1</y></b>", "unknown 2 x=", "unknown 2 y=1", "exit 1 b=<x/><y>1</y>",
+                            "exit 0 a=<b><x/><y>1</y></b>"));
     // An element without a handler of its own shows none of its parent's or child's.
-    EXPECT_THAT(Dispatch("<a><c><d>1</d></c></a>"), ElementsAre("enter 0 a=<c><d>1</d></c>", "exit 2 d=1", "exit 0 a=<c><d>1</d></c>"));
+    EXPECT_THAT(Dispatch("<a><c><d>1</d></c></a>"),
+                ElementsAre("enter 0 a=<c><d>1</d></c>", "exit 2 d=1", "exit 0 a=<c><d>1</d></c>"));
 
     m_reader.stopAt = "exit 2 d=1";
-    EXPECT_THAT(Dispatch("<a><c><d>1</d></c></a>", OS_STS_CALLBACK_STOP), ElementsAre("enter 0 a=<c><d>1</d></c>", "exit 2 d=1"));
+    EXPECT_THAT(Dispatch("<a><c><d>1</d></c></a>", OS_STS_CALLBACK_STOP),
+                ElementsAre("enter 0 a=<c><d>1</d></c>", "exit 2 d=1"));
     EXPECT_THAT(Dispatch("<a><c></a>", OS_STS_BADXML), IsEmpty());
     EXPECT_THAT(Dispatch(nullptr, OS_STS_BADXML), IsEmpty());
 

@@ -30,11 +30,13 @@ protected:
 
 TEST_F(JsonTest, FindsValues)
 {
-    ASSERT_TRUE(m_json.Load("{'a':{'b':[{'c':1},{'c':'x'},[7,8]]}, $x_1 : true,\"n\":null,\\\"q\\\":\\\"it's\\\","
-                            "\"u\":\"\\u00e9\\\"\xC3\xA9\xF0\x9F\x98\x80\",\"e\":\"\",\"a\":2}"));
+    ASSERT_TRUE(
+        m_json.Load("{'a':{'b':[{'c':1},{'c':'x'},[7,8]]}, $x_1 : true,\"n\":null,\\\"q\\\":\\\"it's\\\","
+                    "\"u\":\"\\u00e9\\\"\xC3\xA9\xF0\x9F\x98\x80\",\"e\":\"\",\"a\":2}"));
     const struct {
         const char* key;
         const char* value;
+        // clang-format off
     } cases[] = {
         {"a.b[1].c", "3x"},     {"a.b[0].c", "51"},  {"a.b", "1[{'c':1},{'c':'x'},[7,8]]"},
         {"a.b[2]", "1[7,8]"},   {"a.b[3]", "-"},     {"a.b[1", "-"},
@@ -43,6 +45,7 @@ TEST_F(JsonTest, FindsValues)
         {"u", "3\\u00e9\\\"\xC3\xA9\xF0\x9F\x98\x80"}, {"e", "3"}, {"A", "-"},
         {"a[0]", "-"},
     };
+    // clang-format on
     for (const auto& sample : cases)
         EXPECT_EQ(Get(sample.key), sample.value) << sample.key;
     EXPECT_THAT(Errors(), IsEmpty());
@@ -79,7 +82,8 @@ TEST_F(JsonTest, KnowsWhatIsJson)
 {
     const std::string deep = std::string(64, '[') + std::string(64, ']');
     const std::string parts31 = "a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a.a";
-    for (const std::string& text : {std::string("{}"), std::string(" [ ] "), std::string("[0,-0,0.5,10,1e5,1E-5,2.5e+3]"), deep}) {
+    for (const std::string& text :
+         {std::string("{}"), std::string(" [ ] "), std::string("[0,-0,0.5,10,1e5,1E-5,2.5e+3]"), deep}) {
         EXPECT_TRUE(m_json.Load(text.c_str())) << text;
         EXPECT_THAT(Errors(), IsEmpty());
     }
@@ -159,8 +163,9 @@ TEST_F(JsonTest, EditListIsWrittenIndented)
     ASSERT_TRUE(m_json.Load("{'a':[1,{\"b\":'\xC3\xA9'}],c:{},'d':null}", nullptr, true));
     wchar_t* text = nullptr;
     ASSERT_TRUE(m_json.EditMakeString(&text));
-    EXPECT_STREQ(text, L"{\n    'a': [\n        1,\n        {\n            \"b\": '\u00e9'\n        }\n    ],\n    c: {\n    },\n"
-                       L"    'd': null\n}\n");
+    EXPECT_STREQ(text,
+                 L"{\n    'a': [\n        1,\n        {\n            \"b\": '\u00e9'\n        }\n    ],\n    c: {\n    },\n"
+                 L"    'd': null\n}\n");
     g_posmem->Free(text, "test", __LINE__, OS_LOG_MEMORY, true);
     m_json.EditClear();
     text = nullptr;

@@ -52,7 +52,8 @@ protected:
     std::string WriteProgram(const char* name)
     {
         const std::string file = m_installation.Var(std::string("/") + name);
-        OsTestInstallation::Write(file, m_program + m_blobs + std::string(reinterpret_cast<char*>(&m_footer), sizeof m_footer));
+        OsTestInstallation::Write(file,
+                                  m_program + m_blobs + std::string(reinterpret_cast<char*>(&m_footer), sizeof m_footer));
         return file;
     }
 
@@ -106,11 +107,13 @@ TEST_F(ResourceTest, RefusesWhatDoesNotFit)
     } cases[] = {
         {"container-larger-than-file", [](OsResourceFooter& footer) { footer.aentry[63].u64Size = ~0ULL; }},
         {"container-smaller-than-directory", [](OsResourceFooter& footer) { footer.aentry[63].u64Size = 100; }},
-        {"offset-outside", [](OsResourceFooter& footer) {
+        {"offset-outside",
+         [](OsResourceFooter& footer) {
              for (int slot = 0; slot < 63; ++slot)
                  footer.aentry[slot].u64Offset = ~0ULL - 4;
          }},
-        {"size-outside", [](OsResourceFooter& footer) {
+        {"size-outside",
+         [](OsResourceFooter& footer) {
              for (int slot = 0; slot < 63; ++slot)
                  footer.aentry[slot].u64Size = 1ULL << 40;
          }},

@@ -47,13 +47,14 @@ TEST_F(TaskTest, WritesATask)
     m_task.AddPassThrough("\n\t<ready/>\n\t");
     m_task.AddPassThrough("<x>\n\t<y/>\n\n</x>", 0, 3);
     m_task.FinalizeTask(true, false);
-    EXPECT_EQ(m_task.GetTaskBuffer(),
-              Header(0, "@1111111111111111111", 8).replace(13, 20, "@2222222222222222222") +
-                  "\t<reportstatus>\n\t\t<status>fail</status>\n\t\t<statusinfo><![CDATA[<no>]]></statusinfo>\n\t</reportstatus>\n"
-                  "\t<get>\n\t\t<int>-1</int>\n\t\t<ulong>18446744073709551615</ulong>\n\t\t<double>0.500000</double>\n"
-                  "\t\t<pointer>0000000000000abc</pointer>\n\t\t<check><![CDATA[<]]></check>\n"
-                  "\t\t<inner>\n<plain></plain>\n\t\t</inner>\n\t</get>\n\t<ready/>\n"
-                  "\t\t<x>\n\t\t\t<y/>\n\t\t\n\t\t</x></task>\n");
+    EXPECT_EQ(
+        m_task.GetTaskBuffer(),
+        Header(0, "@1111111111111111111", 8).replace(13, 20, "@2222222222222222222") +
+            "\t<reportstatus>\n\t\t<status>fail</status>\n\t\t<statusinfo><![CDATA[<no>]]></statusinfo>\n\t</reportstatus>\n"
+            "\t<get>\n\t\t<int>-1</int>\n\t\t<ulong>18446744073709551615</ulong>\n\t\t<double>0.500000</double>\n"
+            "\t\t<pointer>0000000000000abc</pointer>\n\t\t<check><![CDATA[<]]></check>\n"
+            "\t\t<inner>\n<plain></plain>\n\t\t</inner>\n\t</get>\n\t<ready/>\n"
+            "\t\t<x>\n\t\t\t<y/>\n\t\t\n\t\t</x></task>\n");
     EXPECT_EQ(COsXmlTask::GetTaskId(m_task.GetTaskBuffer()), 0);
     EXPECT_THAT(Errors(), ElementsAre("a_szTask does not have a valid id="));
     m_task.SetId(77);
@@ -174,7 +175,8 @@ TEST_F(TaskTest, RepliesGetTheirOwnNumbers)
     const std::string request = Header(0, "00000000005000000001");
     const std::string body = "\t<reportstatus>\n\t</reportstatus>\n</task>\n";
     int counter = 6;
-    const std::string reply = COsXmlTask::FixReplyTaskAttributes(request.c_str(), ("<task id='1'>\r\n" + body).c_str(), &m_task, &counter);
+    const std::string reply =
+        COsXmlTask::FixReplyTaskAttributes(request.c_str(), ("<task id='1'>\r\n" + body).c_str(), &m_task, &counter);
     std::string expected = Header(static_cast<int>(91 + body.size()), "00000000000000000007") + body;
     expected.replace(68, 20, "00000000005000000001");
     EXPECT_EQ(reply, expected);
@@ -191,14 +193,16 @@ TEST_F(TaskTest, RepliesGetTheirOwnNumbers)
     EXPECT_STREQ(COsXmlTask::FixReplyTaskAttributes(request.c_str(), "", &m_task, &counter), COsXmlTask::ReportStatusFail());
     EXPECT_STREQ(COsXmlTask::FixReplyTaskAttributes(request.c_str(), "<task>", &m_task, &counter), "<task>");
     const std::string large = "<task>" + std::string(70000, 'x') + "</task>";
-    EXPECT_STREQ(COsXmlTask::FixReplyTaskAttributes(request.c_str(), large.c_str(), &m_task, &counter), COsXmlTask::ReportStatusFail());
+    EXPECT_STREQ(COsXmlTask::FixReplyTaskAttributes(request.c_str(), large.c_str(), &m_task, &counter),
+                 COsXmlTask::ReportStatusFail());
 }
 
 TEST_F(TaskTest, ReadyRepliesStateTheirLength)
 {
-    for (const char* const reply : {COsXmlTask::ReportStatusSuccess(), COsXmlTask::ReportStatusFail(), COsXmlTask::ReportStatusBusy(),
-                                    COsXmlTask::ReportStatusDisconnected(), COsXmlTask::ReportStatusNotavailable(),
-                                    COsXmlTask::ReportStatusNotowner(), COsXmlTask::ReportStatusTimeout()}) {
+    for (const char* const reply :
+         {COsXmlTask::ReportStatusSuccess(), COsXmlTask::ReportStatusFail(), COsXmlTask::ReportStatusBusy(),
+          COsXmlTask::ReportStatusDisconnected(), COsXmlTask::ReportStatusNotavailable(), COsXmlTask::ReportStatusNotowner(),
+          COsXmlTask::ReportStatusTimeout()}) {
         uint64_t bytes;
         EXPECT_TRUE(COsXml::GetTaskPropertyBytes(reply, &bytes));
         EXPECT_EQ(bytes, strlen(reply));

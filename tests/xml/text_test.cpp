@@ -31,11 +31,13 @@ TEST_F(TextTest, GetContent)
     };
     for (const auto& sample : cases) {
         char out[64] = "former";
-        EXPECT_EQ(COsXml::GetContent(sample.text, "<s>", "</s>", out, sample.size, sample.strip, sample.tags), !!sample.content)
+        EXPECT_EQ(COsXml::GetContent(sample.text, "<s>", "</s>", out, sample.size, sample.strip, sample.tags),
+                  !!sample.content)
             << sample.text;
         EXPECT_STREQ(out, sample.content ? sample.content : "") << sample.text;
         strcpy(out, sample.text);
-        EXPECT_EQ(COsXml::GetContent(out, "<s>", "</s>", out, sample.size, sample.strip, sample.tags), !!sample.inPlace) << sample.text;
+        EXPECT_EQ(COsXml::GetContent(out, "<s>", "</s>", out, sample.size, sample.strip, sample.tags), !!sample.inPlace)
+            << sample.text;
         EXPECT_STREQ(out, sample.inPlace ? sample.inPlace : "") << sample.text;
     }
 
@@ -67,7 +69,8 @@ TEST_F(TextTest, ReplaceContent)
     for (const auto& sample : cases) {
         char text[64];
         strcpy(text, sample.text);
-        EXPECT_EQ(COsXml::ReplaceContent(text, sample.size, "<s>", "</s>", sample.content, sample.plain), !!sample.result) << sample.text;
+        EXPECT_EQ(COsXml::ReplaceContent(text, sample.size, "<s>", "</s>", sample.content, sample.plain), !!sample.result)
+            << sample.text;
         EXPECT_STREQ(text, sample.result ? sample.result : sample.text);
     }
     char text[64] = "<s>1</s><t>long</t>";
@@ -125,7 +128,8 @@ TEST_F(TextTest, CommandAndStatus)
 
 TEST_F(TextTest, FindBlock)
 {
-    constexpr char kText[] = "<list>\n\t<item><id>1</id></item>\n\t<item><id><![CDATA[2]]></id><x></x></item> \r\n</list>\n<item><id>3</id></item>";
+    constexpr char kText[] =
+        "<list>\n\t<item><id>1</id></item>\n\t<item><id><![CDATA[2]]></id><x></x></item> \r\n</list>\n<item><id>3</id></item>";
     const struct {
         const char* key;
         const char* required;
@@ -165,7 +169,8 @@ TEST_F(TextTest, Prettify)
     constexpr char kText[] = "<?xml v='1'?><a b='1'>\n<c d='2'>text</c> <e><f><![CDATA[<g>]]></f></e></a>";
     char text[256];
     EXPECT_EQ(COsXml::Prettify(text, sizeof text, kText, strlen(kText), false, 1, true), OS_STS_SUCCESS);
-    EXPECT_STREQ(text, "\t<a b='1'>\r\n\t\t<c d='2'>text</c>\r\n\t\t<e>\r\n\t\t\t<f><![CDATA[<g>]]></f>\r\n\t\t</e>\r\n\t</a>");
+    EXPECT_STREQ(text,
+                 "\t<a b='1'>\r\n\t\t<c d='2'>text</c>\r\n\t\t<e>\r\n\t\t\t<f><![CDATA[<g>]]></f>\r\n\t\t</e>\r\n\t</a>");
     // In its own place, too.
     EXPECT_EQ(COsXml::Prettify(text, sizeof text, text, strlen(text), true, 1, false), OS_STS_SUCCESS);
     EXPECT_STREQ(text, "<a><c>text</c><e><f><![CDATA[<g>]]></f></e></a>");
@@ -183,17 +188,19 @@ TEST_F(TextTest, Prettify)
 TEST_F(TextTest, PackAndUnpack)
 {
     constexpr char kDictionary[] = "sort\0none\0";
-    constexpr char kText[] = "<sort><a>0</a><b><c>7</c><c>300</c></b><d>-1</d><e>-70000</e><f>4294967295</f><g>none</g>"
-                             "<barcode>0012345</barcode><h>12345678901</h><i></i><j>+5</j></sort>";
+    constexpr char kText[] =
+        "<sort><a>0</a><b><c>7</c><c>300</c></b><d>-1</d><e>-70000</e><f>4294967295</f><g>none</g>"
+        "<barcode>0012345</barcode><h>12345678901</h><i></i><j>+5</j></sort>";
     uint8_t* packed;
     size_t length;
     EXPECT_EQ(COsXml::Pack(&packed, &length, kText, kDictionary), 1);
     ASSERT_NE(packed, nullptr);
     char* text;
     ASSERT_TRUE(COsXml::Unpack(&text, packed, length, kDictionary, 0));
-    EXPECT_EQ(Take(text), "<sort>\n\t<a>0</a>\n\t<b>\n\t\t<c>7</c>\n\t\t<c>300</c>\n\t</b>\n\t<d>-1</d>\n\t<e>-70000</e>\n"
-                          "\t<f>4294967295</f>\n\t<g>none</g>\n\t<barcode><![CDATA[0012345]]></barcode>\n"
-                          "\t<h><![CDATA[12345678901]]></h>\n\t<i></i>\n\t<j><![CDATA[+5]]></j>\n</sort>");
+    EXPECT_EQ(Take(text),
+              "<sort>\n\t<a>0</a>\n\t<b>\n\t\t<c>7</c>\n\t\t<c>300</c>\n\t</b>\n\t<d>-1</d>\n\t<e>-70000</e>\n"
+              "\t<f>4294967295</f>\n\t<g>none</g>\n\t<barcode><![CDATA[0012345]]></barcode>\n"
+              "\t<h><![CDATA[12345678901]]></h>\n\t<i></i>\n\t<j><![CDATA[+5]]></j>\n</sort>");
     // What is cut off or refers to nothing is refused, and never read beyond its end.
     for (size_t cut = 1; cut < length; ++cut) {
         const std::vector<uint8_t> part(packed, packed + cut);

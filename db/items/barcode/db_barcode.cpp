@@ -70,8 +70,9 @@ EDBSTS DbBarcodeRegionDefault(CDbRange* item, int value, int max)
 
 EDBSTS DbBarcodeRegionAccess(CDbRange* item)
 {
-    return DbAccessIf(item, DbValueInWindow0(DB_ID_BARCODEENABLE, item->GetBin()) == kDbTrue &&
-                                DbValueInWindow0(DB_ID_BARCODESEARCHAREA, item->GetBin()) == DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT);
+    return DbAccessIf(
+        item, DbValueInWindow0(DB_ID_BARCODEENABLE, item->GetBin()) == kDbTrue &&
+                  DbValueInWindow0(DB_ID_BARCODESEARCHAREA, item->GetBin()) == DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT);
 }
 
 EDBSTS DbBarcodeOffsetAfterChange(CDbRange* item)

@@ -19,8 +19,7 @@ bool AreBarcodesRead()
     };
     constexpr char kProcessing[] = "ziriv_barcodetype";
     const auto frombothsources = [&](const char* type) {
-        return !DbHasKey("modeldirectoryflatbed") ||
-               db->ConfigEnumExists(kProcessing, type, DB_CONFIGTARGET_FLATBED);
+        return !DbHasKey("modeldirectoryflatbed") || db->ConfigEnumExists(kProcessing, type, DB_CONFIGTARGET_FLATBED);
     };
     return lists("barcodetype", [](const char*) { return true; }) || lists(kProcessing, frombothsources);
 }

@@ -9,6 +9,6 @@ EDBSTS CBLANKPAGESIZE::FixCurrent()
 
 EDBSTS CBLANKPAGESIZE::FixAccess()
 {
-    return DbAccessIf(this, DbValueInWindow(0, DB_ID_BLANKPAGEMODE, GetBin()) == DB_ID_BLANKPAGEMODE_ENUM_COMPSIZE, DB_ACCESS_READWRITE,
-                      DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(this, DbValueInWindow(0, DB_ID_BLANKPAGEMODE, GetBin()) == DB_ID_BLANKPAGEMODE_ENUM_COMPSIZE,
+                      DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }

@@ -5,9 +5,10 @@
 // Has another view of its access than FixAccess: the one that ran last holds.
 EDBSTS CFILTERBACKGROUND::FixCurrent()
 {
-    const bool follows = DbWasModified({DB_ID_FILTERBACKGROUND})
-                             ? !WasModified()
-                             : DbWasModifiedInBin(this, {DB_ID_HALFTONES, DB_ID_IMAGEFORMAT}) && GetModified()->GetWindow() == GetWindow();
+    const bool follows =
+        DbWasModified({DB_ID_FILTERBACKGROUND})
+            ? !WasModified()
+            : DbWasModifiedInBin(this, {DB_ID_HALFTONES, DB_ID_IMAGEFORMAT}) && GetModified()->GetWindow() == GetWindow();
     if (!follows)
         return DB_STS_SUCCESS;
     const bool gray = DbValueInWindow(0, DB_ID_IMAGEFORMAT, GetBin()) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;

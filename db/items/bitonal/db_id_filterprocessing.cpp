@@ -5,7 +5,8 @@
 // The bitonal images of both sides share it.
 EDBSTS CFILTERPROCESSING::FixCurrent()
 {
-    if (!DbWasModified({DB_ID_FILTERPROCESSING}) || DbIsColorBin(GetBin()) || GetModified()->GetBin() != GetBinOtherSide(GetBin()))
+    if (!DbWasModified({DB_ID_FILTERPROCESSING}) || DbIsColorBin(GetBin()) ||
+        GetModified()->GetBin() != GetBinOtherSide(GetBin()))
         return DB_STS_SUCCESS;
     SetCurrentLong(GetModified()->GetCurrentLong());
     return FixAccess();

@@ -38,7 +38,8 @@ void KeepOneSide(EDBBIN bin, bool keptsideon)
 {
     const EDBBIN other = CDbDatum::GetBinOtherSide(bin);
     for (int window = 0; window < DbItems()->GetWindowMax(); ++window) {
-        if (!CameraIn(window, bin) || !CameraIn(window, other) || (!DbIsCameraOn(window, bin) && !DbIsCameraOn(window, other)))
+        if (!CameraIn(window, bin) || !CameraIn(window, other) ||
+            (!DbIsCameraOn(window, bin) && !DbIsCameraOn(window, other)))
             continue;
         if (!keptsideon)
             EnableCamera(window, bin, true);
@@ -111,7 +112,9 @@ EDBSTS CCAMERAENABLE::Validate(EDBID_WINDOW window, int value)
     if (status != DB_STS_SUCCESS || window != 0)
         return status;
 
-    const auto on = [&](EDBBIN bin) { return (bin == GetBin() ? value : DbValueInBin(DB_ID_CAMERAENABLE, bin, kDbFalse)) == kDbTrue; };
+    const auto on = [&](EDBBIN bin) {
+        return (bin == GetBin() ? value : DbValueInBin(DB_ID_CAMERAENABLE, bin, kDbFalse)) == kDbTrue;
+    };
     const bool front = on(DB_BIN_BITONAL_FRONT) || on(DB_BIN_COLOR_FRONT);
     const bool rear = on(DB_BIN_BITONAL_REAR) || on(DB_BIN_COLOR_REAR);
     if (!front && !rear && !DbIsProfileApplied())
@@ -185,7 +188,8 @@ EDBSTS CCAMERAENABLE::FixCurrent()
         break;
     case DB_ID_AUTOCOLORCONTENT:
         // The scanner chooses between the images: only the colour one is asked for.
-        if (value != DB_ID_AUTOCOLORCONTENT_ENUM_NONE && (modified->GetBin() == bin || modified->GetBin() == GetBinSameSide(bin)) &&
+        if (value != DB_ID_AUTOCOLORCONTENT_ENUM_NONE &&
+            (modified->GetBin() == bin || modified->GetBin() == GetBinSameSide(bin)) &&
             (front ? bitonalfront && colorfront : bitonalrear && colorrear))
             for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
                 EnableCamera(window, front ? DB_BIN_BITONAL_FRONT : DB_BIN_BITONAL_REAR, false);

@@ -31,6 +31,7 @@ EDBSTS CIMAGEFORMAT::FixCurrent()
 void CIMAGEFORMAT::MakeXml(long value, EDBDEVICEDATA mask)
 {
     // While the scanner learns how a colour varies, it has to see it.
-    const bool learning = TestDbState(DB_STATE_CUSTOMLEARN) && strcmp(DbItems()->GetEcdoCustomSettings()->name, "(none)") == 0;
+    const bool learning =
+        TestDbState(DB_STATE_CUSTOMLEARN) && strcmp(DbItems()->GetEcdoCustomSettings()->name, "(none)") == 0;
     CDbEnum::MakeXml(learning ? static_cast<long>(DB_ID_IMAGEFORMAT_ENUM_RGB_24) : value, mask);
 }

@@ -24,7 +24,8 @@ bool HasTwoSides()
 bool HasOneDocument()
 {
     return !IsOn(DB_ID_SLEEVEMULTIDOCLOCATE) && !IsOn(DB_ID_FLATBEDMULTIDOCLOCATE) &&
-           (DbMachineValue(DB_ID_SPLITDOCUMENTCOUNT) == DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE || !DbIsReadWrite(DB_ID_SPLITDOCUMENTCOUNT));
+           (DbMachineValue(DB_ID_SPLITDOCUMENTCOUNT) == DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE ||
+            !DbIsReadWrite(DB_ID_SPLITDOCUMENTCOUNT));
 }
 
 // One image of each side, both of the same kind, and nothing that chooses between images.
@@ -37,13 +38,15 @@ bool HasOneKindOfImage()
         isgray(DB_BIN_COLOR_FRONT) != isgray(DB_BIN_COLOR_REAR))
         return false;
     for (const EDBBIN bin : kCameraBins) {
-        if (DbValueInWindow0(DB_ID_AUTOCOLORCONTENT, bin, DB_ID_AUTOCOLORCONTENT_ENUM_NONE) != DB_ID_AUTOCOLORCONTENT_ENUM_NONE)
+        if (DbValueInWindow0(DB_ID_AUTOCOLORCONTENT, bin, DB_ID_AUTOCOLORCONTENT_ENUM_NONE) !=
+            DB_ID_AUTOCOLORCONTENT_ENUM_NONE)
             return false;
         for (int window = 1; window < DbItems()->GetWindowMax(); ++window)
             if (DbIsCameraOn(window, bin))
                 return false;
     }
-    return DbValueInWindow0(DB_ID_TOGGLEPATCH, DB_BIN_MACHINE, DB_ID_TOGGLEPATCH_ENUM_DISABLED) == DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+    return DbValueInWindow0(DB_ID_TOGGLEPATCH, DB_BIN_MACHINE, DB_ID_TOGGLEPATCH_ENUM_DISABLED) ==
+           DB_ID_TOGGLEPATCH_ENUM_DISABLED;
 }
 
 // Runs a later item's rule before its turn in this pass.
@@ -77,8 +80,9 @@ EDBSTS CIMAGEMERGE::FixAccess()
 {
     if (GetAccess() == DB_ACCESS_UNDEFINED)
         return DB_STS_SUCCESS;
-    return DbAccessIf(this, HasTwoSides() && DbMachineValue(DB_ID_SIDESDIFFERENT) != kDbTrue && HasOneDocument() && HasOneKindOfImage(),
-                      DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(
+        this, HasTwoSides() && DbMachineValue(DB_ID_SIDESDIFFERENT) != kDbTrue && HasOneDocument() && HasOneKindOfImage(),
+        DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 
 void CIMAGEMERGE::MakeXml(long value, EDBDEVICEDATA mask)

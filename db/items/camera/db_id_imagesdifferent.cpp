@@ -9,8 +9,8 @@ EDBSTS CIMAGESDIFFERENT::FixCurrent()
     const bool affected = DbWasModified({DB_ID_WINDOWBIN})
                               ? DbCfgNumber(DB_CFGTAG_FORCESLEEVEDOCUMENTFIX) != 0 ||
                                     DbValue(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED
-                              : DbWasModified({DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_PAPERSOURCE,
-                                               DB_ID_SLEEVEDOCUMENT, DB_ID_TOGGLEPATCH});
+                              : DbWasModified({DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT,
+                                               DB_ID_PAPERSOURCE, DB_ID_SLEEVEDOCUMENT, DB_ID_TOGGLEPATCH});
     if (affected)
         DbItems()->FixImagesDifferent(false);
     return DB_STS_SUCCESS;

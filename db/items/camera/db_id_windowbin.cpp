@@ -50,7 +50,8 @@ EDBSTS CWINDOWBIN::FixCurrent()
     CDbDatum* const modified = GetModified();
     const int value = modified && modified->GetDataType() == DB_DATATYPE_LONG ? modified->GetCurrentLong() : 0;
     const int tag = GetCurrentLong();
-    const bool twosided = DbValue(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool twosided =
+        DbValue(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
 
     // Only one side is left: 1 front, 2 rear, 0 both, -1 no such value.
     int side = 0;

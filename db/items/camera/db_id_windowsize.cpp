@@ -5,7 +5,8 @@
 
 static EDBSTS AccessOfWindowSize(CDbDatum* item, int croppingmode)
 {
-    return DbAccessIf(item, DbOffersFreeSize() && DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(croppingmode)),
+    return DbAccessIf(item,
+                      DbOffersFreeSize() && DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(croppingmode)),
                       DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 

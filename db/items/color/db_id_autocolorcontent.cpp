@@ -32,8 +32,9 @@ bool IsRuledOut(CDbDatum* item)
         return value == kDbTrue && (modified->GetBin() == bin || modified->GetBin() == CDbDatum::GetBinSameSide(bin)) &&
                DbIsCameraOn(CDbDatum::GetBinSameSide(modified->GetBin()));
     case DB_ID_INPUTDOCUMENT:
-        return value >= DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && value <= DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? AreBothWanted(bin, value)
-                                                                                                            : unexpected();
+        return value >= DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && value <= DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR
+                   ? AreBothWanted(bin, value)
+                   : unexpected();
     case DB_ID_SLEEVEDOCUMENT:
         switch (value) {
         case DB_ID_SLEEVEDOCUMENT_ENUM_NONE: return false;
@@ -44,8 +45,8 @@ bool IsRuledOut(CDbDatum* item)
         default: return unexpected();
         }
     case DB_ID_PAPERSOURCE:
-        return value == DB_ID_PAPERSOURCE_ENUM_PLATEN && DbIsFrontBin(bin) &&
-               !DbIsCameraOn(DB_BIN_COLOR_FRONT) && !DbIsCameraOn(DB_BIN_BITONAL_FRONT);
+        return value == DB_ID_PAPERSOURCE_ENUM_PLATEN && DbIsFrontBin(bin) && !DbIsCameraOn(DB_BIN_COLOR_FRONT) &&
+               !DbIsCameraOn(DB_BIN_BITONAL_FRONT);
     case DB_ID_TOGGLEPATCH: return value != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
     default: return false;
     }
@@ -57,7 +58,8 @@ EDBSTS CAUTOCOLORCONTENT::FixCurrent()
 {
     if (DbWasModified({DB_ID_AUTOCOLORCONTENT}))
         DbFollowSameSide(this);
-    else if (DbWasModified({DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH}) &&
+    else if (DbWasModified(
+                 {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH}) &&
              IsRuledOut(this))
         SetCurrentLong(DB_ID_AUTOCOLORCONTENT_ENUM_NONE);
     return DB_STS_SUCCESS;

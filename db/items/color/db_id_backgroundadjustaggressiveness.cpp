@@ -12,5 +12,6 @@ EDBSTS CBACKGROUNDADJUSTAGGRESSIVENESS::FixAccess()
     if (GetAccess() == DB_ACCESS_UNDEFINED || !DbIsColorBin(GetBin()))
         return DB_STS_SUCCESS;
     const int mode = DbValueInWindow(0, DB_ID_BACKGROUNDADJUSTMODE, GetBin());
-    return DbAccessIf(this, mode != DB_ID_BACKGROUNDADJUSTMODE_ENUM_NONE && mode != DB_ID_BACKGROUNDADJUSTMODE_ENUM_AUTOMATICBASIC);
+    return DbAccessIf(
+        this, mode != DB_ID_BACKGROUNDADJUSTMODE_ENUM_NONE && mode != DB_ID_BACKGROUNDADJUSTMODE_ENUM_AUTOMATICBASIC);
 }

@@ -11,5 +11,6 @@ EDBSTS CBACKGROUNDADJUSTAPPLYTO::FixAccess()
 {
     if (GetAccess() == DB_ACCESS_UNDEFINED || !DbIsColorBin(GetBin()))
         return DB_STS_SUCCESS;
-    return DbAccessIf(this, DbValueInBin(DB_ID_BACKGROUNDADJUSTMODE, GetBin()) == DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE);
+    return DbAccessIf(this,
+                      DbValueInBin(DB_ID_BACKGROUNDADJUSTMODE, GetBin()) == DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE);
 }

@@ -3,8 +3,8 @@
 
 #include "db/items/db_rules.h"
 
-// Automatic fill was chosen for the item's image, or for another one on long paper. It needs automatic cropping of a straight
-// page.
+// Automatic fill was chosen for the item's image, or for another one on long paper. It needs automatic cropping of a
+// straight page.
 bool DbWasEdgeFillMadeAutomatic(const CDbDatum* item);
 // The image's bands have a colour, so that their widths matter.
 bool DbIsEdgeColored(EDBBIN bin);

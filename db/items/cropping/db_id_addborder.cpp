@@ -5,7 +5,8 @@
 
 static bool HasBorder(int croppingmode)
 {
-    return croppingmode == DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION || croppingmode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    return croppingmode == DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION ||
+           croppingmode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
 EDBSTS CADDBORDER::FixAccess()

@@ -13,9 +13,10 @@ EDBSTS CCROPPINGMODE::FixCurrent()
 {
     constexpr int kLongPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
     const bool longpaper = GetCurrentLong() == kLongPaper;
-    const int value = DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH})
-                          ? GetModified()->GetCurrentLong()
-                          : 0;
+    const int value =
+        DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH})
+            ? GetModified()->GetCurrentLong()
+            : 0;
     bool ends = false;
     switch (DbModifiedId()) {
     case DB_ID_CROPPINGMODE:

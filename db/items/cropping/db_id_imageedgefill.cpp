@@ -7,8 +7,8 @@ EDBSTS CIMAGEEDGEFILL::FixDefault()
     return DbEdgeSwitchFixDefault(this);
 }
 
-// Only the edges of a straight page can be found automatically. Long paper is cropped alike in all images, so that a change of
-// another one counts, too.
+// Only the edges of a straight page can be found automatically. Long paper is cropped alike in all images, so that a change
+// of another one counts, too.
 EDBSTS CIMAGEEDGEFILL::FixCurrent()
 {
     const bool automatic = GetCurrentLong() == DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC ||

@@ -14,13 +14,15 @@ bool DbHasDropouts(CDbDatum* item)
 
 bool DbCanDropOut(const CDbDatum* item)
 {
-    return !DbIsColorBin(item->GetBin()) || DbValueInWindow0(DB_ID_IMAGEFORMAT, item->GetBin()) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
+    return !DbIsColorBin(item->GetBin()) ||
+           DbValueInWindow0(DB_ID_IMAGEFORMAT, item->GetBin()) == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
 }
 
 bool DbWasDropoutChanged(const CDbDatum* item)
 {
     if (DbWasModified({DB_ID_WINDOWBIN}))
-        return DbItems()->GetBinFromWindowBin(static_cast<EDBID_WINDOWBIN>(CDbDatum::GetModified()->GetCurrentLong())) == item->GetBin();
+        return DbItems()->GetBinFromWindowBin(static_cast<EDBID_WINDOWBIN>(CDbDatum::GetModified()->GetCurrentLong())) ==
+               item->GetBin();
     return DbWasModifiedInBin(item, {DB_ID_ECDO, DB_ID_ECDOCUSTOM, DB_ID_IMAGEFORMAT});
 }
 

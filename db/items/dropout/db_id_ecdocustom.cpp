@@ -12,10 +12,12 @@
 static void LoadEcdoCustom(CECDOCUSTOM* item)
 {
     auto& entries = DbItems()->DeviceGetEcdoCustomHeader()->ecdo;
-    DbEcdo* const end = std::find_if(std::begin(entries), std::end(entries), [](const DbEcdo& entry) { return !entry.name[0]; });
+    DbEcdo* const end =
+        std::find_if(std::begin(entries), std::end(entries), [](const DbEcdo& entry) { return !entry.name[0]; });
     if (end == std::begin(entries))
         return;
-    std::stable_sort(std::begin(entries) + 1, end, [](const DbEcdo& a, const DbEcdo& b) { return strcmp(a.text, b.text) < 0; });
+    std::stable_sort(std::begin(entries) + 1, end,
+                     [](const DbEcdo& a, const DbEcdo& b) { return strcmp(a.text, b.text) < 0; });
     int value = DB_ID_ECDOCUSTOM_ENUM_NONE;
     for (DbEcdo* entry = std::begin(entries); entry != end && DbItems()->LookupDbEnum(item->GetLookup(), value); ++entry)
         entry->value = value++;

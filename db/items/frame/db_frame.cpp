@@ -13,8 +13,9 @@ bool DbIsOnSheet(const DbFrame& frame, EDBBIN bin)
 {
     CDatabase* const db = DbItems();
     const auto min = [&](EDBID id) { return db->RangeGetCurrentMin(CDbDatum::DbDatumFind(0, id, bin)); };
-    return db->IsValidFrame(frame.x, frame.y, frame.width, frame.height, frame.angle, min(DB_ID_FRAMEWIDTH), min(DB_ID_FRAMEHEIGHT),
-                            DbMachineValue(DB_ID_PHYSICALWIDTH), DbMachineValue(DB_ID_PHYSICALHEIGHTADJUST));
+    return db->IsValidFrame(frame.x, frame.y, frame.width, frame.height, frame.angle, min(DB_ID_FRAMEWIDTH),
+                            min(DB_ID_FRAMEHEIGHT), DbMachineValue(DB_ID_PHYSICALWIDTH),
+                            DbMachineValue(DB_ID_PHYSICALHEIGHTADJUST));
 }
 
 EDBID_CROPPINGMODE DbCroppingMode(int window, EDBBIN bin)

@@ -13,8 +13,8 @@ bool IsVertical(EDBID id)
 // What a page size makes of one length. Some cropping modes centre the page on the sheet.
 int LengthOfPage(EDBID id, int size, EDBID_CROPPINGMODE mode, int sheetwidth, int sheetheight)
 {
-    return DbItems()->Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size),
-                                                    DbItems()->IsCroppingBoxAlignmentCenter(mode), sheetwidth, sheetheight, id);
+    return DbItems()->Convert1200FromSupportedSizes(
+        static_cast<EDBID_SUPPORTEDSIZES>(size), DbItems()->IsCroppingBoxAlignmentCenter(mode), sheetwidth, sheetheight, id);
 }
 
 int LengthOfPage(EDBID id, int size, EDBID_CROPPINGMODE mode)
@@ -137,8 +137,9 @@ EDBSTS DbFrameValidateOffset(CDbRange* item, EDBID_WINDOW window, int value)
 void DbFrameMakeXml(CDbRange* item, EDBDEVICEDATA mask)
 {
     CDatabase* const db = DbItems();
-    const bool wholesheet = mask == DB_DEVICEDATA_SETTINGS && DbValue(DB_ID_PREVIEWMODE) == kDbTrue &&
-                            db->GetCroppingForPreview(DbCroppingMode(0, item->GetBin())) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    const bool wholesheet =
+        mask == DB_DEVICEDATA_SETTINGS && DbValue(DB_ID_PREVIEWMODE) == kDbTrue &&
+        db->GetCroppingForPreview(DbCroppingMode(0, item->GetBin())) == DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
     if (!wholesheet) {
         item->CDbRange::MakeXml(db->GetAdjustedFrame(item), mask);
         return;
@@ -148,6 +149,7 @@ void DbFrameMakeXml(CDbRange* item, EDBDEVICEDATA mask)
     if (item->GetId() == DB_ID_FRAMEWIDTH)
         length = db->ConfigRangeGetMax("sheetwidth", flatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
     else if (item->GetId() == DB_ID_FRAMEHEIGHT)
-        length = flatbed ? db->ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_FLATBED) : DbValue(DB_ID_PHYSICALHEIGHTADJUST);
+        length =
+            flatbed ? db->ConfigRangeGetMax("sheetheight", DB_CONFIGTARGET_FLATBED) : DbValue(DB_ID_PHYSICALHEIGHTADJUST);
     item->CDbRange::MakeXml(length, mask);
 }

@@ -5,8 +5,8 @@
 // Long paper can't be scanned askew.
 static EDBSTS AccessOfAngle(CDbDatum* item, EDBID_CROPPINGMODE mode)
 {
-    return DbAccessIf(item, mode != DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && DbItems()->IsCroppingBoxAllow(mode), DB_ACCESS_READWRITE,
-                      DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(item, mode != DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && DbItems()->IsCroppingBoxAllow(mode),
+                      DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 
 EDBSTS CIMAGESKEWANGLE::FixAccess()

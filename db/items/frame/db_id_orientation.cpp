@@ -22,7 +22,8 @@ EDBSTS CORIENTATION::FixAccess()
 EDBSTS CORIENTATION::FixCurrent()
 {
     if (DbIsCroppedAnew(this))
-        return AccessOfOrientation(this, GetModified()->GetCurrentLong(), GetModified()->GetWindow(), GetModified()->GetBin());
+        return AccessOfOrientation(this, GetModified()->GetCurrentLong(), GetModified()->GetWindow(),
+                                   GetModified()->GetBin());
     return DbRecheckAccess(this, {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE}, true);
 }
 

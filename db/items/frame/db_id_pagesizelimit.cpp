@@ -51,7 +51,8 @@ EDBSTS CPAGESIZELIMIT::FixCurrent()
     if (DbWasModified({DB_ID_PAGESIZELIMIT}))
         return DbItems()->FixRangeFromPhysicalHeightAdjust(this, true, false);
     if (DbWasModified({DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEYOFFSET,
-                       DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES, DB_ID_TOGGLEPATCH, DB_ID_WINDOWSIZE}))
+                       DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES, DB_ID_TOGGLEPATCH,
+                       DB_ID_WINDOWSIZE}))
         FollowFrames(this);
     return DbRecheckAccess(this, {DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_PAPERSOURCE});
 }

@@ -30,7 +30,8 @@ void DebugList(CDatabase* database, CDbDatum* datum, bool current, const char* t
         return;
     }
     OsLogDebug(current ? "Current List for 'snaptosize' (%s):" : "Default List for 'snaptosize (%s)':", tag);
-    for (int i = 0; i < (current ? database->EnumGetCurrentItemCount(datum) : database->EnumGetDefaultItemCount(datum)); ++i) {
+    for (int i = 0; i < (current ? database->EnumGetCurrentItemCount(datum) : database->EnumGetDefaultItemCount(datum));
+         ++i) {
         const int size = current ? database->EnumGetCurrentItem(datum, i) : database->EnumGetDefaultItem(datum, i);
         const DbLookup2Enum* const entry = FindSize(datum->GetLookup(), size);
         if (!entry)

@@ -7,8 +7,8 @@ namespace {
 
 EDBSTS AccessOfSizes(CDbDatum* item, int croppingmode)
 {
-    return DbAccessIf(item, DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(croppingmode)), DB_ACCESS_READWRITE,
-                      DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(item, DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(croppingmode)),
+                      DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 
 bool AreAllWindows(int size)

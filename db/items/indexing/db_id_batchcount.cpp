@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CBATCHCOUNT::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CBATCHCOUNT::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CBATCHCOUNT::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CBATCHCOUNT::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CBATCHCOUNT::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CBATCHCOUNT::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CBATCHCOUNTENABLED::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CBATCHCOUNTENABLED::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CBATCHCOUNTENABLED::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CBATCHCOUNTENABLED::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CBATCHCOUNTENABLED::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CBATCHCOUNTENABLED::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CBATCHENDFUNCTION::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CBATCHENDFUNCTION::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CBATCHENDFUNCTION::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CBATCHENDFUNCTION::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CBATCHENDFUNCTION::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CBATCHENDFUNCTION::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

@@ -2,9 +2,18 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CIMAGEADDRESS::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CIMAGEADDRESS::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CIMAGEADDRESS::Validate(EDBID_WINDOW window, const char* text) { return DbIaValidate(this, window, text); }
+EDBSTS CIMAGEADDRESS::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CIMAGEADDRESS::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CIMAGEADDRESS::Validate(EDBID_WINDOW window, const char* text)
+{
+    return DbIaValidate(this, window, text);
+}
 
 // The access follows the indexing format with the value.
 EDBSTS CIMAGEADDRESS::FixAccess()

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CIMAGEADDRESSSCANNER::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CIMAGEADDRESSSCANNER::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CIMAGEADDRESSSCANNER::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CIMAGEADDRESSSCANNER::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CIMAGEADDRESSSCANNER::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CIMAGEADDRESSSCANNER::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

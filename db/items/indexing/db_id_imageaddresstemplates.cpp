@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CIMAGEADDRESSTEMPLATES::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CIMAGEADDRESSTEMPLATES::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CIMAGEADDRESSTEMPLATES::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CIMAGEADDRESSTEMPLATES::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CIMAGEADDRESSTEMPLATES::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CIMAGEADDRESSTEMPLATES::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

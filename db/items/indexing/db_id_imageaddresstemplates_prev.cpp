@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CIMAGEADDRESSTEMPLATES_PREV::FixCurrent() { return DbIaFixCurrent(this); }
+EDBSTS CIMAGEADDRESSTEMPLATES_PREV::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CINDEXINGDOCUMENT::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CINDEXINGDOCUMENT::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CINDEXINGDOCUMENT::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CINDEXINGDOCUMENT::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CINDEXINGDOCUMENT::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CINDEXINGDOCUMENT::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

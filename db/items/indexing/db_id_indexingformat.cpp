@@ -6,7 +6,10 @@
 #include "db/items/db_rules.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CINDEXINGFORMAT::FixDefault() { return DbIaFixDefault(this); }
+EDBSTS CINDEXINGFORMAT::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
 
 EDBSTS CINDEXINGFORMAT::FixCurrent()
 {
@@ -15,7 +18,8 @@ EDBSTS CINDEXINGFORMAT::FixCurrent()
         return DB_STS_SUCCESS;
     const int id = modified->GetId();
     bool addressed = false;
-    if (DbWasModified({DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESS_A, DB_ID_IMAGEADDRESS_B, DB_ID_IMAGEADDRESS_C, DB_ID_IMAGEADDRESS_D})) {
+    if (DbWasModified(
+            {DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESS_A, DB_ID_IMAGEADDRESS_B, DB_ID_IMAGEADDRESS_C, DB_ID_IMAGEADDRESS_D})) {
         addressed = strcmp(modified->GetPreviousString(), modified->GetCurrentString()) != 0;
     } else if ((id >= DB_ID_BATCHCOUNT && id <= DB_ID_BATCHSTARTFUNCTION) ||
                (id >= DB_ID_PATCHCODEDETECTIONENABLED && id <= DB_ID_PATCHTRANSFER) ||
@@ -26,8 +30,9 @@ EDBSTS CINDEXINGFORMAT::FixCurrent()
         // A to D print a field of the image address, E and F count documents and sheets.
         const char* const code = strpbrk(modified->GetCurrentString(), "ABCDEF");
         if (code && *code >= 'E') {
-            OsLogError("'E' and 'F' are not allowed in Print string for Indexing Format 'None'. Change Indexing Format first, then "
-                       "the Print string...");
+            OsLogError(
+                "'E' and 'F' are not allowed in Print string for Indexing Format 'None'. Change Indexing Format first, then "
+                "the Print string...");
             return DB_STS_FAIL;
         }
         addressed = code != nullptr;

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CINDEXINGPRINTONPATCH::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CINDEXINGPRINTONPATCH::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CINDEXINGPRINTONPATCH::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CINDEXINGPRINTONPATCH::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CINDEXINGPRINTONPATCH::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CINDEXINGPRINTONPATCH::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CINDEXINGSHEET::FixDefault() { return DbIaFixDefault(this); }
-EDBSTS CINDEXINGSHEET::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CINDEXINGSHEET::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CINDEXINGSHEET::FixDefault()
+{
+    return DbIaFixDefault(this);
+}
+EDBSTS CINDEXINGSHEET::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CINDEXINGSHEET::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

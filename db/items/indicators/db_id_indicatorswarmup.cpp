@@ -27,13 +27,15 @@ EDBSTS CINDICATORSWARMUP::FixCurrent()
 {
     CDbDatum* const modified = GetModified();
     if (DbModifiedId() == DB_ID_INDICATORS && modified->GetCurrentLong() == kDbFalse) {
-        const bool keep = DbCfgNumber(OS_CFGTAG_APPLICATIONBRISKO) != 0 || DbCfgNumber(DB_CFGTAG_FORCEINDICATORSWARMUPNOFIX) != 0;
+        const bool keep =
+            DbCfgNumber(OS_CFGTAG_APPLICATIONBRISKO) != 0 || DbCfgNumber(DB_CFGTAG_FORCEINDICATORSWARMUPNOFIX) != 0;
         SetCurrentLong(keep ? kDbTrue : kDbFalse);
     } else if (DbModifiedId() == DB_ID_INDICATORSMODE) {
         CDbEnum* const mode = static_cast<CDbEnum*>(modified);
-        const bool warmup =
-            mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARNING) && mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARMUP) &&
-            !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_INFO) && !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_ERROR);
+        const bool warmup = mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARNING) &&
+                            mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_WARMUP) &&
+                            !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_INFO) &&
+                            !mode->HasCurrentItem(DB_ID_INDICATORSMODE_ENUM_ERROR);
         SetCurrentLong(warmup ? kDbTrue : kDbFalse);
     }
     return DB_STS_SUCCESS;

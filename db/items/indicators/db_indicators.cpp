@@ -9,5 +9,6 @@ DbIndicatorClient DbWhoIndicates()
     constexpr int kCurrentProtocol = 203;
     if (DbCfgNumber(OS_CFGTAG_SANETWAINVERSION) >= 1)
         return DbIndicatorClient::Quiet;
-    return COsCfg::GetEnvLong("ZOR_APPPROTOCOL", 0) < kCurrentProtocol ? DbIndicatorClient::Older : DbIndicatorClient::Current;
+    return COsCfg::GetEnvLong("ZOR_APPPROTOCOL", 0) < kCurrentProtocol ? DbIndicatorClient::Older
+                                                                       : DbIndicatorClient::Current;
 }

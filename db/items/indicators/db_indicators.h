@@ -13,7 +13,7 @@ enum : int {
 };
 
 enum class DbIndicatorClient {
-    Quiet,    // the scan interface shows its own
+    Quiet,  // the scan interface shows its own
     Older,
     Current,
 };

@@ -2,7 +2,16 @@
 
 #include "db/items/multifeed/db_multifeed.h"
 
-EDBSTS CMULTIFEEDRESPONSE::FixDefault() { return DbFilteredChoice(this); }
+EDBSTS CMULTIFEEDRESPONSE::FixDefault()
+{
+    return DbFilteredChoice(this);
+}
 
-EDBSTS CMULTIFEEDRESPONSE::FixCurrent() { return DbMultifeedFollow(this); }
-EDBSTS CMULTIFEEDRESPONSE::FixAccess() { return DbAccessIf(this, DbIsMultifeedDetected()); }
+EDBSTS CMULTIFEEDRESPONSE::FixCurrent()
+{
+    return DbMultifeedFollow(this);
+}
+EDBSTS CMULTIFEEDRESPONSE::FixAccess()
+{
+    return DbAccessIf(this, DbIsMultifeedDetected());
+}

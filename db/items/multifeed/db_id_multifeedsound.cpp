@@ -33,7 +33,8 @@ bool FindSound(const char* value, OsFileInfo& sound)
     COsFile::PathSplit(path.data(), &folderlength, &name);
     if (name == path.data())
         path = InSoundsFolder(name);
-    return COsFile::GetFileInfo(path.data(), &sound) == OS_STS_SUCCESS && sound.eosfiletype == OS_FILETYPE_FILE && sound.u64Size > 0;
+    return COsFile::GetFileInfo(path.data(), &sound) == OS_STS_SUCCESS && sound.eosfiletype == OS_FILETYPE_FILE &&
+           sound.u64Size > 0;
 }
 
 // The destination keeps its former sound until the new one is complete.
@@ -54,7 +55,8 @@ EDBSTS CMULTIFEEDSOUND::FixDefault()
 {
     const SoundPath sound = InSoundsFolder(GetDefaultString());
     if (!COsFile::Exists(sound.data())) {
-        const std::string installed = std::string(DbItems()->ProfileGetCurrentProfileDirectory()) + "/sounds/" + GetCurrentString();
+        const std::string installed =
+            std::string(DbItems()->ProfileGetCurrentProfileDirectory()) + "/sounds/" + GetCurrentString();
         if (COsFile::Exists(installed.c_str()))
             CopySound(installed.c_str(), sound.data());
     }

@@ -2,5 +2,11 @@
 
 #include "db/items/multifeed/db_multifeed.h"
 
-EDBSTS CMULTIFEEDSOUNDENABLED::FixCurrent() { return DbMultifeedFollow(this); }
-EDBSTS CMULTIFEEDSOUNDENABLED::FixAccess() { return DbAccessIf(this, DbIsMultifeedDetected()); }
+EDBSTS CMULTIFEEDSOUNDENABLED::FixCurrent()
+{
+    return DbMultifeedFollow(this);
+}
+EDBSTS CMULTIFEEDSOUNDENABLED::FixAccess()
+{
+    return DbAccessIf(this, DbIsMultifeedDetected());
+}

@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CADFACTIVEFEED::FixDefault() { return DbOrderedList(this, "adfactivefeed", 1, 4); }
+EDBSTS CADFACTIVEFEED::FixDefault()
+{
+    return DbOrderedList(this, "adfactivefeed", 1, 4);
+}

@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CADFSEPARATION::FixDefault() { return DbOrderedList(this, "adfseparation", 1, 3); }
+EDBSTS CADFSEPARATION::FixDefault()
+{
+    return DbOrderedList(this, "adfseparation", 1, 3);
+}

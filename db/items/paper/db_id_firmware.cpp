@@ -9,7 +9,8 @@ EDBSTS CFIRMWARE::FixDefault()
 {
     CDatabase* const db = DbItems();
     if (DbHasKey("modeldirectoryflatbed")) {
-        const char* const type = DbHasKey("devicetypeflatbed") ? db->ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL) : nullptr;
+        const char* const type =
+            DbHasKey("devicetypeflatbed") ? db->ConfigGetString("devicetypeflatbed", DB_CONFIGTARGET_MODEL) : nullptr;
         if (type && strcmp(type, "flatbedintegrated") == 0)
             return CDbEnum::FixDefault();
         SetOwnDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);

@@ -2,8 +2,14 @@
 
 #include "db/items/paper/db_multidoclocate.h"
 
-EDBSTS CFLATBEDMULTIDOCLOCATE::FixDefault() { return DbReadWriteByKey(this, "flatbedmultidoclocate"); }
-EDBSTS CFLATBEDMULTIDOCLOCATE::FixCurrent() { return DbMultiDocLocateFollow(this); }
+EDBSTS CFLATBEDMULTIDOCLOCATE::FixDefault()
+{
+    return DbReadWriteByKey(this, "flatbedmultidoclocate");
+}
+EDBSTS CFLATBEDMULTIDOCLOCATE::FixCurrent()
+{
+    return DbMultiDocLocateFollow(this);
+}
 
 EDBSTS CFLATBEDMULTIDOCLOCATE::FixAccess()
 {

@@ -69,7 +69,8 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
     case DB_ID_CROPPINGMODE:
     case DB_ID_TOGGLEPATCH: {
         // Long paper and patch sheets end scanning from the flatbed; the paper source's own rule comes later in this pass.
-        const bool feeds = id == DB_ID_CROPPINGMODE ? value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS : value != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+        const bool feeds = id == DB_ID_CROPPINGMODE ? value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS
+                                                    : value != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
         if (feeds && !DbIsProfileApplied() && DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             OfferSides(this, false);
         break;

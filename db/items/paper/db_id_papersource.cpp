@@ -43,8 +43,9 @@ int PaperSourceOfFeeder(CPAPERSOURCE* item, int source)
 {
     if (source != DB_ID_PAPERSOURCE_ENUM_PLATEN)
         return WithoutFlatbed(source);
-    for (const int elevator : {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300,
-                               DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100})
+    for (const int elevator :
+         {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300,
+          DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100})
         if (item->HasCurrentItem(elevator))
             return elevator;
     return DB_ID_PAPERSOURCE_ENUM_ADF;
@@ -138,6 +139,7 @@ EDBSTS CPAPERSOURCE::FixCurrent()
 void CPAPERSOURCE::MakeXml(long value, EDBDEVICEDATA mask)
 {
     if (DbHasKey("modeldirectoryflatbed"))
-        value = DbItems()->NeedScanFromFlatbed(false) ? DB_ID_PAPERSOURCE_ENUM_PLATEN : PaperSourceOfFeeder(this, static_cast<int>(value));
+        value = DbItems()->NeedScanFromFlatbed(false) ? DB_ID_PAPERSOURCE_ENUM_PLATEN
+                                                      : PaperSourceOfFeeder(this, static_cast<int>(value));
     CDbEnum::MakeXml(value, mask);
 }

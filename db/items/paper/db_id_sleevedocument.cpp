@@ -4,7 +4,10 @@
 #include "db/items/db_rules.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CSLEEVEDOCUMENT::FixDefault() { return DbFilteredChoice(this); }
+EDBSTS CSLEEVEDOCUMENT::FixDefault()
+{
+    return DbFilteredChoice(this);
+}
 
 EDBSTS CSLEEVEDOCUMENT::FixCurrent()
 {
@@ -26,7 +29,8 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
 
     // Long paper and patch sheets change the paper source, too.
     if (DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH}))
-        DbAccessIf(this, DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
+        DbAccessIf(this, DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN, DB_ACCESS_READWRITE,
+                   DB_ACCESS_DISABLEDRW);
 
     switch (DbModifiedId()) {
     case DB_ID_AUTOCOLORCONTENT:

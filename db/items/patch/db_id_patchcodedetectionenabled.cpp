@@ -26,5 +26,11 @@ EDBSTS CPATCHCODEDETECTIONENABLED::FixDefault()
     return status;
 }
 
-EDBSTS CPATCHCODEDETECTIONENABLED::FixCurrent() { return DbIaFixCurrent(this); }
-EDBSTS CPATCHCODEDETECTIONENABLED::FixAccess() { return DbIaFixAccess(this); }
+EDBSTS CPATCHCODEDETECTIONENABLED::FixCurrent()
+{
+    return DbIaFixCurrent(this);
+}
+EDBSTS CPATCHCODEDETECTIONENABLED::FixAccess()
+{
+    return DbIaFixAccess(this);
+}

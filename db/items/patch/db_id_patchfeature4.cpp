@@ -2,7 +2,9 @@
 
 #include "db/items/db_rules.h"
 
+// clang-format off
 EDBSTS CPATCHFEATURE4::FixDefault() { return DbIaFixDefault(this); }
 EDBSTS CPATCHFEATURE4::FixCurrent() { return DbIaFixCurrent(this); }
 EDBSTS CPATCHFEATURE4::FixAccess() { return DbIaFixAccess(this); }
 void CPATCHFEATURE4::MakeXml(long value, EDBDEVICEDATA mask) { DbIaMakeXml(this, value, mask); }
+// clang-format on

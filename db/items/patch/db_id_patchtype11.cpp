@@ -2,6 +2,15 @@
 
 #include "db/items/patch/db_patchaction.h"
 
-EDBSTS CPATCHTYPE11::FixDefault() { return DbPatchActionDefault(this); }
-EDBSTS CPATCHTYPE11::FixCurrent() { return DbPatchActionFollow(this); }
-EDBSTS CPATCHTYPE11::FixAccess() { return DbPatchActionAccess(this); }
+EDBSTS CPATCHTYPE11::FixDefault()
+{
+    return DbPatchActionDefault(this);
+}
+EDBSTS CPATCHTYPE11::FixCurrent()
+{
+    return DbPatchActionFollow(this);
+}
+EDBSTS CPATCHTYPE11::FixAccess()
+{
+    return DbPatchActionAccess(this);
+}

@@ -2,6 +2,15 @@
 
 #include "db/items/patch/db_patchaction.h"
 
-EDBSTS CPATCHTYPE12::FixDefault() { return DbPatchActionDefault(this); }
-EDBSTS CPATCHTYPE12::FixCurrent() { return DbPatchActionFollow(this); }
-EDBSTS CPATCHTYPE12::FixAccess() { return DbPatchActionAccess(this); }
+EDBSTS CPATCHTYPE12::FixDefault()
+{
+    return DbPatchActionDefault(this);
+}
+EDBSTS CPATCHTYPE12::FixCurrent()
+{
+    return DbPatchActionFollow(this);
+}
+EDBSTS CPATCHTYPE12::FixAccess()
+{
+    return DbPatchActionAccess(this);
+}

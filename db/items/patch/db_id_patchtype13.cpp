@@ -2,6 +2,15 @@
 
 #include "db/items/patch/db_patchaction.h"
 
-EDBSTS CPATCHTYPE13::FixDefault() { return DbPatchActionDefault(this); }
-EDBSTS CPATCHTYPE13::FixCurrent() { return DbPatchActionFollow(this); }
-EDBSTS CPATCHTYPE13::FixAccess() { return DbPatchActionAccess(this); }
+EDBSTS CPATCHTYPE13::FixDefault()
+{
+    return DbPatchActionDefault(this);
+}
+EDBSTS CPATCHTYPE13::FixCurrent()
+{
+    return DbPatchActionFollow(this);
+}
+EDBSTS CPATCHTYPE13::FixAccess()
+{
+    return DbPatchActionAccess(this);
+}

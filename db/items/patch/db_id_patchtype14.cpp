@@ -2,6 +2,15 @@
 
 #include "db/items/patch/db_patchaction.h"
 
-EDBSTS CPATCHTYPE14::FixDefault() { return DbPatchActionDefault(this); }
-EDBSTS CPATCHTYPE14::FixCurrent() { return DbPatchActionFollow(this); }
-EDBSTS CPATCHTYPE14::FixAccess() { return DbPatchActionAccess(this); }
+EDBSTS CPATCHTYPE14::FixDefault()
+{
+    return DbPatchActionDefault(this);
+}
+EDBSTS CPATCHTYPE14::FixCurrent()
+{
+    return DbPatchActionFollow(this);
+}
+EDBSTS CPATCHTYPE14::FixAccess()
+{
+    return DbPatchActionAccess(this);
+}

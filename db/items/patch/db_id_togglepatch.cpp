@@ -13,11 +13,12 @@ EDBSTS CTOGGLEPATCH::FixCurrent()
 {
     const auto changed = [](EDBID id) { return DbModifiedId() == id ? GetModified()->GetCurrentLong() : 0; };
     const auto inuse = [](EDBID id, int value) { return DbModifiedId() == id && DbReadWriteValue(id) == value; };
-    const bool conflict = changed(DB_ID_AUTOCOLORCONTENT) > DB_ID_AUTOCOLORCONTENT_ENUM_NONE ||
-                          changed(DB_ID_CROPPINGMODE) == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
-                          changed(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN || inuse(DB_ID_FLATBEDMULTIDOCLOCATE, kDbTrue) ||
-                          inuse(DB_ID_SLEEVEDOCUMENT, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) || inuse(DB_ID_SLEEVEMULTIDOCLOCATE, kDbTrue) ||
-                          (DbModifiedId() == DB_ID_SPLITDOCUMENTCOUNT && DbIsInUse(DB_ID_SPLITDOCUMENTCOUNT));
+    const bool conflict =
+        changed(DB_ID_AUTOCOLORCONTENT) > DB_ID_AUTOCOLORCONTENT_ENUM_NONE ||
+        changed(DB_ID_CROPPINGMODE) == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
+        changed(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN || inuse(DB_ID_FLATBEDMULTIDOCLOCATE, kDbTrue) ||
+        inuse(DB_ID_SLEEVEDOCUMENT, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) || inuse(DB_ID_SLEEVEMULTIDOCLOCATE, kDbTrue) ||
+        (DbModifiedId() == DB_ID_SPLITDOCUMENTCOUNT && DbIsInUse(DB_ID_SPLITDOCUMENTCOUNT));
     if (conflict)
         SetCurrentLong(DB_ID_TOGGLEPATCH_ENUM_DISABLED);
     return DB_STS_SUCCESS;

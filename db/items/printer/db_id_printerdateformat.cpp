@@ -5,8 +5,8 @@
 // Imprinters that don't tell their formats print no year of two digits.
 static void BuildLegacyList(CPRINTERDATEFORMAT* item)
 {
-    for (const int format : {DB_ID_PRINTERDATEFORMAT_ENUM_MMDDYY, DB_ID_PRINTERDATEFORMAT_ENUM_DDMMYY, DB_ID_PRINTERDATEFORMAT_ENUM_YYMMDD,
-                             DB_ID_PRINTERDATEFORMAT_ENUM_YYDDD})
+    for (const int format : {DB_ID_PRINTERDATEFORMAT_ENUM_MMDDYY, DB_ID_PRINTERDATEFORMAT_ENUM_DDMMYY,
+                             DB_ID_PRINTERDATEFORMAT_ENUM_YYMMDD, DB_ID_PRINTERDATEFORMAT_ENUM_YYDDD})
         item->DeleteDefaultItem(format);
     item->FixDefaultReset();
 }

@@ -17,7 +17,8 @@ EDBSTS CPRINTERENABLED::FixCurrent()
 
 EDBSTS CPRINTERENABLED::FixAccess()
 {
-    const bool free = DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN && DbMachineValue(DB_ID_PRINTERTEST) != kDbTrue;
+    const bool free =
+        DbValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN && DbMachineValue(DB_ID_PRINTERTEST) != kDbTrue;
     const bool returns = free && GetAccess() != DB_ACCESS_READWRITE;
     DbAccessIf(this, free);
     // The date's settings come earlier in the walk, when printing still counted as off.

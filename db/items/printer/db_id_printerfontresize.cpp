@@ -9,7 +9,8 @@ EDBSTS CPRINTERFONTRESIZE::FixDefault()
     DbSupportedByKey(this, "printerfontresize_rangemax");
     DbSupportedByAnyKey(this, {"printer", "printonimage", "printerhighres"});
     if (GetAccess() != DB_ACCESS_UNDEFINED)
-        DbSetRange(this, db->ConfigRangeGetMin(kKey, DB_CONFIGTARGET_MODEL), db->ConfigRangeGetMax(kKey, DB_CONFIGTARGET_MODEL));
+        DbSetRange(this, db->ConfigRangeGetMin(kKey, DB_CONFIGTARGET_MODEL),
+                   db->ConfigRangeGetMax(kKey, DB_CONFIGTARGET_MODEL));
     return DB_STS_SUCCESS;
 }
 

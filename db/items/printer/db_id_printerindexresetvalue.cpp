@@ -25,5 +25,6 @@ EDBSTS CPRINTERINDEXRESETVALUE::FixAccess()
 
 EDBSTS CPRINTERINDEXRESETVALUE::Validate(EDBID_WINDOW window, int value)
 {
-    return DbValidatePrinterIndex(this, window, value, "Length of printer index reset value exceeds the maximum number of digits");
+    return DbValidatePrinterIndex(this, window, value,
+                                  "Length of printer index reset value exceeds the maximum number of digits");
 }

@@ -38,8 +38,8 @@ EDBSTS DbPrintingList(CDbEnum* item, const char* key, int last)
 
 bool DbWasPrintingModified()
 {
-    return DbWasModified({DB_ID_INPUTDOCUMENT, DB_ID_PAPERSOURCE, DB_ID_PRINTERENABLED, DB_ID_PRINTERTEST, DB_ID_PRINTONIMAGEFRONT,
-                          DB_ID_PRINTONIMAGEREAR});
+    return DbWasModified({DB_ID_INPUTDOCUMENT, DB_ID_PAPERSOURCE, DB_ID_PRINTERENABLED, DB_ID_PRINTERTEST,
+                          DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEREAR});
 }
 
 EDBSTS DbPrintingAfterChange(CDbDatum* item)
@@ -52,7 +52,8 @@ EDBSTS DbPrintingAfterChange(CDbDatum* item)
 void DbKeepIndexPatchesApart(CDbEnum* item, EDBID other)
 {
     constexpr int kNoPatch = 1;
-    if (DbWasModified({other}) && item->GetCurrentLong() != kNoPatch && item->GetCurrentLong() == CDbDatum::GetModified()->GetCurrentLong())
+    if (DbWasModified({other}) && item->GetCurrentLong() != kNoPatch &&
+        item->GetCurrentLong() == CDbDatum::GetModified()->GetCurrentLong())
         item->SetCurrentLong(kNoPatch);
 }
 
@@ -66,7 +67,8 @@ EDBSTS DbPrintOnSideAfterChange(CDbEnum* item)
 EDBSTS DbPrintOnSideAccess(CDbEnum* item, EDBID_INPUTDOCUMENT side)
 {
     const int document = DbMachineValue(DB_ID_INPUTDOCUMENT);
-    return DbAccessIf(item, document == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || document == side, DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(item, document == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || document == side, DB_ACCESS_READWRITE,
+                      DB_ACCESS_DISABLEDRW);
 }
 
 // Checks
@@ -104,9 +106,9 @@ static EDBSTS BuildPrintStrings(const DbCandidate& with)
     return DbItems()->ConstructPrinterStrings(
         strings, sequence ? sequence : "", with.Number(DB_ID_PRINTERDATEDELIMITER), with.Number(DB_ID_PRINTERDATEFORMAT),
         with.Number(DB_ID_PRINTERINDEX), with.Number(DB_ID_PRINTERINDEXDIGITS), with.Number(DB_ID_PRINTERINDEXFORMAT),
-        with.Number(DB_ID_PRINTERTIMEFORMAT), with.Number(DB_ID_INDEXINGDOCUMENT, 1), with.Number(DB_ID_INDEXINGSHEET), message(1),
-        message(2), message(3), message(4), message(5), message(6), field(DB_ID_IMAGEADDRESS_A), field(DB_ID_IMAGEADDRESS_B),
-        field(DB_ID_IMAGEADDRESS_C), field(DB_ID_IMAGEADDRESS_D));
+        with.Number(DB_ID_PRINTERTIMEFORMAT), with.Number(DB_ID_INDEXINGDOCUMENT, 1), with.Number(DB_ID_INDEXINGSHEET),
+        message(1), message(2), message(3), message(4), message(5), message(6), field(DB_ID_IMAGEADDRESS_A),
+        field(DB_ID_IMAGEADDRESS_B), field(DB_ID_IMAGEADDRESS_C), field(DB_ID_IMAGEADDRESS_D));
 }
 
 EDBSTS DbCheckPrinting(EDBSTS kind, const DbCandidate& candidate)

@@ -4,7 +4,10 @@
 #include "db/items/db_rules.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CCALIBRATEKEEPIMAGE::FixCurrent() { return DbRecheckAccess(this, {DB_ID_CALIBRATIONTYPE}); }
+EDBSTS CCALIBRATEKEEPIMAGE::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_CALIBRATIONTYPE});
+}
 
 EDBSTS CCALIBRATEKEEPIMAGE::FixAccess()
 {

@@ -43,8 +43,9 @@ void HideCalibrations(CCALIBRATIONTYPE* item)
 
 EDBSTS CCALIBRATIONTYPE::FixDefault()
 {
-    OfferCalibrations(this, DbHasKey("modeldirectoryflatbed"),
-                      {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
+    OfferCalibrations(
+        this, DbHasKey("modeldirectoryflatbed"),
+        {DB_ID_CALIBRATIONTYPE_ENUM_UDDS, DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION, DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER});
     if (GetCurrentItemCount() == 0) {
         HideCalibrations(this);
     } else {

@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CCARTRIDGEDETECTED::FixDefault() { return DbSupportedByKey(this, "cartridgedetect"); }
+EDBSTS CCARTRIDGEDETECTED::FixDefault()
+{
+    return DbSupportedByKey(this, "cartridgedetect");
+}

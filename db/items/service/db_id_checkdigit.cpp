@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CCHECKDIGIT::FixDefault() { return DbSupportedByKey(this, "iacheckdigit"); }
+EDBSTS CCHECKDIGIT::FixDefault()
+{
+    return DbSupportedByKey(this, "iacheckdigit");
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGBACKGROUNDFRONT::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGBACKGROUNDFRONT::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGBACKGROUNDFRONT::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGBACKGROUNDFRONT::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGBACKGROUNDREAR::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGBACKGROUNDREAR::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGBACKGROUNDREAR::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGBACKGROUNDREAR::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

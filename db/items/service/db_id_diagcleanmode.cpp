@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGCLEANMODE::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGCLEANMODE::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGCLEANMODE::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGCLEANMODE::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGCOOLINGFAN::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGCOOLINGFAN::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGCOOLINGFAN::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGCOOLINGFAN::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -47,7 +47,10 @@ void SetPaperSourceElevatorPositions(CDatabase* database, CDbDatum* datum)
     });
 }
 
-EDBSTS CDIAGELEVATOR::FixDefault() { return DbDiagnosticAccess(this); }
+EDBSTS CDIAGELEVATOR::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
 
 EDBSTS CDIAGELEVATOR::FixCurrent()
 {

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGFEEDERCLUTCH::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGFEEDERCLUTCH::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGFEEDERCLUTCH::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGFEEDERCLUTCH::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

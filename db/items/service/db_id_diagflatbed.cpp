@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGFLATBED::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGFLATBED::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGFLATBED::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGFLATBED::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGFRONTLAMPS::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGFRONTLAMPS::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGFRONTLAMPS::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGFRONTLAMPS::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

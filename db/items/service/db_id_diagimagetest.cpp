@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGIMAGETEST::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGIMAGETEST::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGIMAGETEST::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGIMAGETEST::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

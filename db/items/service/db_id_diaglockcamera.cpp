@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGLOCKCAMERA::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGLOCKCAMERA::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGLOCKCAMERA::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGLOCKCAMERA::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

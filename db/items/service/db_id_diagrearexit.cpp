@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGREAREXIT::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGREAREXIT::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGREAREXIT::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGREAREXIT::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

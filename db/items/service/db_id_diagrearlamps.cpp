@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGREARLAMPS::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGREARLAMPS::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGREARLAMPS::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGREARLAMPS::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGTRANSPORTMOTOR::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGTRANSPORTMOTOR::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGTRANSPORTMOTOR::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGTRANSPORTMOTOR::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

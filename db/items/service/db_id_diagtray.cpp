@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDIAGTRAY::FixDefault() { return DbDiagnosticAccess(this); }
-EDBSTS CDIAGTRAY::FixCurrent() { return DbDiagnosticAccessAfterChange(this); }
+EDBSTS CDIAGTRAY::FixDefault()
+{
+    return DbDiagnosticAccess(this);
+}
+EDBSTS CDIAGTRAY::FixCurrent()
+{
+    return DbDiagnosticAccessAfterChange(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMAGNIFICATIONFRONTX::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMAGNIFICATIONFRONTX::FixAccess() { return DbMagnificationAccess(this); }
+EDBSTS CMAGNIFICATIONFRONTX::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMAGNIFICATIONFRONTX::FixAccess()
+{
+    return DbMagnificationAccess(this);
+}

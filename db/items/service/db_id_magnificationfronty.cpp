@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMAGNIFICATIONFRONTY::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMAGNIFICATIONFRONTY::FixAccess() { return DbMagnificationAccess(this); }
+EDBSTS CMAGNIFICATIONFRONTY::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMAGNIFICATIONFRONTY::FixAccess()
+{
+    return DbMagnificationAccess(this);
+}

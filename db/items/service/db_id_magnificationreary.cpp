@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMAGNIFICATIONREARY::FixDefault() { return DbSupportedByKey(this, "duplex"); }
-EDBSTS CMAGNIFICATIONREARY::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMAGNIFICATIONREARY::FixAccess() { return DbMagnificationAccess(this, true); }
+EDBSTS CMAGNIFICATIONREARY::FixDefault()
+{
+    return DbSupportedByKey(this, "duplex");
+}
+EDBSTS CMAGNIFICATIONREARY::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMAGNIFICATIONREARY::FixAccess()
+{
+    return DbMagnificationAccess(this, true);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERFIRSTSCAN::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERFIRSTSCAN::FixAccess() { return DbMeterAccess(this); }
+EDBSTS CMETERFIRSTSCAN::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERFIRSTSCAN::FixAccess()
+{
+    return DbMeterAccess(this);
+}

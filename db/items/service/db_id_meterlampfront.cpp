@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERLAMPFRONT::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERLAMPFRONT::FixAccess() { return DbMeterAccess(this); }
+EDBSTS CMETERLAMPFRONT::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERLAMPFRONT::FixAccess()
+{
+    return DbMeterAccess(this);
+}

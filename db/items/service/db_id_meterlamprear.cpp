@@ -2,6 +2,15 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERLAMPREAR::FixDefault() { return DbSupportedByKey(this, "duplex"); }
-EDBSTS CMETERLAMPREAR::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERLAMPREAR::FixAccess() { return DbMeterAccess(this, true); }
+EDBSTS CMETERLAMPREAR::FixDefault()
+{
+    return DbSupportedByKey(this, "duplex");
+}
+EDBSTS CMETERLAMPREAR::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERLAMPREAR::FixAccess()
+{
+    return DbMeterAccess(this, true);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERPAGECOUNT::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERPAGECOUNT::FixAccess() { return DbMeterAccess(this); }
+EDBSTS CMETERPAGECOUNT::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERPAGECOUNT::FixAccess()
+{
+    return DbMeterAccess(this);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERPOWER::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERPOWER::FixAccess() { return DbMeterAccess(this, true); }
+EDBSTS CMETERPOWER::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERPOWER::FixAccess()
+{
+    return DbMeterAccess(this, true);
+}

@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERREAREXIT::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERREAREXIT::FixAccess() { return DbMeterAccess(this, true); }
+EDBSTS CMETERREAREXIT::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERREAREXIT::FixAccess()
+{
+    return DbMeterAccess(this, true);
+}

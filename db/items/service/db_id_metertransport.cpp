@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERTRANSPORT::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERTRANSPORT::FixAccess() { return DbMeterAccess(this, true); }
+EDBSTS CMETERTRANSPORT::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERTRANSPORT::FixAccess()
+{
+    return DbMeterAccess(this, true);
+}

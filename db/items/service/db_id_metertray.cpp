@@ -2,5 +2,11 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CMETERTRAY::FixCurrent() { return DbRecheckAccess(this, {DB_ID_FIRMWARE}); }
-EDBSTS CMETERTRAY::FixAccess() { return DbMeterAccess(this, true); }
+EDBSTS CMETERTRAY::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_FIRMWARE});
+}
+EDBSTS CMETERTRAY::FixAccess()
+{
+    return DbMeterAccess(this, true);
+}

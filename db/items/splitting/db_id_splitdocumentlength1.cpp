@@ -2,7 +2,10 @@
 
 #include "db/items/splitting/db_splitdocument.h"
 
-EDBSTS CSPLITDOCUMENTLENGTH1::FixDefault() { return DbSplitDocumentLength(this); }
+EDBSTS CSPLITDOCUMENTLENGTH1::FixDefault()
+{
+    return DbSplitDocumentLength(this);
+}
 
 EDBSTS CSPLITDOCUMENTLENGTH1::FixCurrent()
 {
@@ -11,4 +14,7 @@ EDBSTS CSPLITDOCUMENTLENGTH1::FixCurrent()
     return DbRecheckAccess(this, {DB_ID_SPLITDOCUMENTCOUNT});
 }
 
-EDBSTS CSPLITDOCUMENTLENGTH1::FixAccess() { return DbAccessIf(this, DbIsSplittingDocuments()); }
+EDBSTS CSPLITDOCUMENTLENGTH1::FixAccess()
+{
+    return DbAccessIf(this, DbIsSplittingDocuments());
+}

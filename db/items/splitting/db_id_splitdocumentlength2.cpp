@@ -2,7 +2,10 @@
 
 #include "db/items/splitting/db_splitdocument.h"
 
-EDBSTS CSPLITDOCUMENTLENGTH2::FixDefault() { return DbSplitDocumentLength(this); }
+EDBSTS CSPLITDOCUMENTLENGTH2::FixDefault()
+{
+    return DbSplitDocumentLength(this);
+}
 
 EDBSTS CSPLITDOCUMENTLENGTH2::FixCurrent()
 {
@@ -14,5 +17,6 @@ EDBSTS CSPLITDOCUMENTLENGTH2::FixCurrent()
 EDBSTS CSPLITDOCUMENTLENGTH2::FixAccess()
 {
     const bool between = DbValue(DB_ID_SPLITDOCUMENTLENGTHMODE) == DB_ID_SPLITDOCUMENTLENGTHMODE_ENUM_BETWEEN;
-    return DbAccessIf(this, between && DbIsSplittingDocuments(), DB_ACCESS_READWRITE, between ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN);
+    return DbAccessIf(this, between && DbIsSplittingDocuments(), DB_ACCESS_READWRITE,
+                      between ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN);
 }

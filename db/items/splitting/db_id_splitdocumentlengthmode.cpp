@@ -10,5 +10,11 @@ EDBSTS CSPLITDOCUMENTLENGTHMODE::FixDefault()
     return DB_STS_SUCCESS;
 }
 
-EDBSTS CSPLITDOCUMENTLENGTHMODE::FixCurrent() { return DbRecheckAccess(this, {DB_ID_SPLITDOCUMENTCOUNT}); }
-EDBSTS CSPLITDOCUMENTLENGTHMODE::FixAccess() { return DbAccessIf(this, DbIsSplittingDocuments()); }
+EDBSTS CSPLITDOCUMENTLENGTHMODE::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_SPLITDOCUMENTCOUNT});
+}
+EDBSTS CSPLITDOCUMENTLENGTHMODE::FixAccess()
+{
+    return DbAccessIf(this, DbIsSplittingDocuments());
+}

@@ -3,4 +3,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CDUALSTACKINGENABLED::FixDefault() { return DbSupportedByKey(this, "dualstacking"); }
+EDBSTS CDUALSTACKINGENABLED::FixDefault()
+{
+    return DbSupportedByKey(this, "dualstacking");
+}

@@ -2,7 +2,10 @@
 
 #include "db/items/stacking/db_dualstacking.h"
 
-EDBSTS CDUALSTACKINGLENGTH1::FixDefault() { return DbDualStackingLength(this, "dualstackinglength1"); }
+EDBSTS CDUALSTACKINGLENGTH1::FixDefault()
+{
+    return DbDualStackingLength(this, "dualstackinglength1");
+}
 
 EDBSTS CDUALSTACKINGLENGTH1::FixCurrent()
 {

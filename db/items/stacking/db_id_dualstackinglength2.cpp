@@ -2,7 +2,10 @@
 
 #include "db/items/stacking/db_dualstacking.h"
 
-EDBSTS CDUALSTACKINGLENGTH2::FixDefault() { return DbDualStackingLength(this, "dualstackinglength2"); }
+EDBSTS CDUALSTACKINGLENGTH2::FixDefault()
+{
+    return DbDualStackingLength(this, "dualstackinglength2");
+}
 
 EDBSTS CDUALSTACKINGLENGTH2::FixCurrent()
 {
@@ -13,5 +16,6 @@ EDBSTS CDUALSTACKINGLENGTH2::FixCurrent()
 EDBSTS CDUALSTACKINGLENGTH2::FixAccess()
 {
     const bool between = DbValue(DB_ID_DUALSTACKINGLENGTHMODE) == DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN;
-    return DbAccessIf(this, between && DbIsDualStacking(), DB_ACCESS_READWRITE, between ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN);
+    return DbAccessIf(this, between && DbIsDualStacking(), DB_ACCESS_READWRITE,
+                      between ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN);
 }

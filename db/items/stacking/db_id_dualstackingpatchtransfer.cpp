@@ -2,6 +2,15 @@
 
 #include "db/items/stacking/db_dualstacking.h"
 
-EDBSTS CDUALSTACKINGPATCHTRANSFER::FixDefault() { return DbSupportedByKey(this, "dualstacking"); }
-EDBSTS CDUALSTACKINGPATCHTRANSFER::FixCurrent() { return DbRecheckAccess(this, {DB_ID_DUALSTACKINGENABLED}); }
-EDBSTS CDUALSTACKINGPATCHTRANSFER::FixAccess() { return DbAccessIf(this, DbIsDualStacking()); }
+EDBSTS CDUALSTACKINGPATCHTRANSFER::FixDefault()
+{
+    return DbSupportedByKey(this, "dualstacking");
+}
+EDBSTS CDUALSTACKINGPATCHTRANSFER::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_DUALSTACKINGENABLED});
+}
+EDBSTS CDUALSTACKINGPATCHTRANSFER::FixAccess()
+{
+    return DbAccessIf(this, DbIsDualStacking());
+}

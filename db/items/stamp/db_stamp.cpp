@@ -24,8 +24,8 @@ EDBSTS DbCheckStampText(const DbCandidate& with)
     const int counter = with.id == DB_ID_STAMPCOUNT ? with.number : DbItems()->GetStampCounter();
     return DbItems()->ValidateStampTextStrings(
         lines ? lines : "", with.Number(DB_ID_STAMPTEXTDATEDELIMITER), with.Number(DB_ID_STAMPTEXTDATEFORMAT), counter,
-        with.Number(DB_ID_STAMPTEXTINDEXDIGITS), with.Number(DB_ID_STAMPTEXTINDEXFORMAT), with.Number(DB_ID_STAMPTEXTTIMEFORMAT),
-        message(1), message(2), message(3), message(4), message(5), message(6));
+        with.Number(DB_ID_STAMPTEXTINDEXDIGITS), with.Number(DB_ID_STAMPTEXTINDEXFORMAT),
+        with.Number(DB_ID_STAMPTEXTTIMEFORMAT), message(1), message(2), message(3), message(4), message(5), message(6));
 }
 
 EDBSTS DbValidateStampColor(const char* text)

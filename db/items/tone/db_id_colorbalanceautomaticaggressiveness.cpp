@@ -12,5 +12,6 @@ EDBSTS CCOLORBALANCEAUTOMATICAGGRESSIVENESS::FixAccess()
     const EDBBIN bin = GetBin();
     if (!DbIsColorBin(bin))
         return DB_STS_SUCCESS;
-    return DbAccessIf(this, !DbIsGray(bin) && DbValueInWindow0(DB_ID_COLORBALANCEMODE, bin) == DB_ID_COLORBALANCEMODE_ENUM_AUTOMATIC);
+    return DbAccessIf(
+        this, !DbIsGray(bin) && DbValueInWindow0(DB_ID_COLORBALANCEMODE, bin) == DB_ID_COLORBALANCEMODE_ENUM_AUTOMATIC);
 }

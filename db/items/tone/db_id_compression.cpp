@@ -16,7 +16,9 @@ EDBSTS CCOMPRESSION::FixDefault()
 
 int CCOMPRESSION::Compare(long a, long b)
 {
-    const auto common = [](long value) { return value == DB_ID_COMPRESSION_ENUM_GROUP4 ? long{DB_ID_COMPRESSION_ENUM_JPEG} : value; };
+    const auto common = [](long value) {
+        return value == DB_ID_COMPRESSION_ENUM_GROUP4 ? long{DB_ID_COMPRESSION_ENUM_JPEG} : value;
+    };
     return common(a) != common(b);
 }
 

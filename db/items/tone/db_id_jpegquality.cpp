@@ -9,5 +9,6 @@ EDBSTS CJPEGQUALITY::FixCurrent()
 
 EDBSTS CJPEGQUALITY::FixAccess()
 {
-    return DbAccessIf(this, DbIsCompressionAllowed() && DbValueInBin(DB_ID_COMPRESSION, GetBin()) == DB_ID_COMPRESSION_ENUM_JPEG);
+    return DbAccessIf(this,
+                      DbIsCompressionAllowed() && DbValueInBin(DB_ID_COMPRESSION, GetBin()) == DB_ID_COMPRESSION_ENUM_JPEG);
 }

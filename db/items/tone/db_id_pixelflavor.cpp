@@ -8,7 +8,9 @@ void CPIXELFLAVOR::MakeXml(long value, EDBDEVICEDATA mask)
     if (DbValueInWindow(GetWindow(), DB_ID_COMPRESSION, GetBin()) == DB_ID_COMPRESSION_ENUM_GROUP4) {
         const int codes = DbValueInWindow(GetWindow(), DB_ID_PIXELFLAVORCODES, GetBin());
         const int flavor = GetCurrentLong();
-        const auto isflavor = [](int one) { return one == DB_ID_PIXELFLAVOR_ENUM_CHOCOLATE || one == DB_ID_PIXELFLAVOR_ENUM_VANILLA; };
+        const auto isflavor = [](int one) {
+            return one == DB_ID_PIXELFLAVOR_ENUM_CHOCOLATE || one == DB_ID_PIXELFLAVOR_ENUM_VANILLA;
+        };
         if (!isflavor(flavor) || !isflavor(codes))
             return;
         value = flavor == codes ? DB_ID_PIXELFLAVOR_ENUM_CHOCOLATE : DB_ID_PIXELFLAVOR_ENUM_VANILLA;

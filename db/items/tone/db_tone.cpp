@@ -20,8 +20,8 @@ EDBSTS DbColorBalanceAccess(CDbRange* item)
     const EDBBIN bin = item->GetBin();
     if (!DbIsColorBin(bin) || DbIsGray(bin))
         return DbAccessIf(item, false);
-    return DbAccessIf(item, DbValueInWindow0(DB_ID_COLORBALANCEMODE, bin) == DB_ID_COLORBALANCEMODE_ENUM_MANUAL, DB_ACCESS_READWRITE,
-                      DB_ACCESS_DISABLEDRW);
+    return DbAccessIf(item, DbValueInWindow0(DB_ID_COLORBALANCEMODE, bin) == DB_ID_COLORBALANCEMODE_ENUM_MANUAL,
+                      DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 }
 
 EDBSTS DbColorBalanceAccessAfterChange(CDbRange* item)

@@ -4,8 +4,14 @@
 #include "db/items/transport/db_scancount.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CPAGECOUNT::FixCurrent() { return DbFollowCounts(this, DB_ID_XFERCOUNT); }
-EDBSTS CPAGECOUNT::FixAccess() { return DbCountAccess(this, DB_ACCESS_DISABLED); }
+EDBSTS CPAGECOUNT::FixCurrent()
+{
+    return DbFollowCounts(this, DB_ID_XFERCOUNT);
+}
+EDBSTS CPAGECOUNT::FixAccess()
+{
+    return DbCountAccess(this, DB_ACCESS_DISABLED);
+}
 
 // A scanner that can't count sheets gets the number of their images.
 void CPAGECOUNT::MakeXml(long value, EDBDEVICEDATA mask)

@@ -2,7 +2,10 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CPAPERDESTINATION::FixDefault() { return DbOrderedList(this, "paperdestination", 1, 4, DbListForm::WithKind); }
+EDBSTS CPAPERDESTINATION::FixDefault()
+{
+    return DbOrderedList(this, "paperdestination", 1, 4, DbListForm::WithKind);
+}
 
 EDBSTS CPAPERDESTINATION::FixAccess()
 {

@@ -27,4 +27,7 @@ EDBSTS CPAPERJAMRESPONSE::FixDefault()
     return CDbEnum::FixDefault();
 }
 
-EDBSTS CPAPERJAMRESPONSE::FixAccess() { return DbAccessIfListed(this, "paperjamresponse"); }
+EDBSTS CPAPERJAMRESPONSE::FixAccess()
+{
+    return DbAccessIfListed(this, "paperjamresponse");
+}

@@ -2,8 +2,14 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CPOWEROFFTIMEOUT::FixCurrent() { return DbRecheckAccess(this, {DB_ID_POWEROFFTIMEOUTENABLED}); }
-EDBSTS CPOWEROFFTIMEOUT::FixAccess() { return DbAccessIf(this, DbValue(DB_ID_POWEROFFTIMEOUTENABLED, kDbTrue) == kDbTrue); }
+EDBSTS CPOWEROFFTIMEOUT::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_POWEROFFTIMEOUTENABLED});
+}
+EDBSTS CPOWEROFFTIMEOUT::FixAccess()
+{
+    return DbAccessIf(this, DbValue(DB_ID_POWEROFFTIMEOUTENABLED, kDbTrue) == kDbTrue);
+}
 
 // A scanner that can only sleep gets the time as that of its sleep.
 void CPOWEROFFTIMEOUT::MakeXml(long value, EDBDEVICEDATA mask)

@@ -2,7 +2,10 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CPOWEROFFTIMEOUTENABLED::FixDefault() { return DbSupportedByKey(this, "powerofftimeoutenabled"); }
+EDBSTS CPOWEROFFTIMEOUTENABLED::FixDefault()
+{
+    return DbSupportedByKey(this, "powerofftimeoutenabled");
+}
 
 EDBSTS CPOWEROFFTIMEOUTENABLED::FixAccess()
 {

@@ -2,4 +2,7 @@
 
 #include "db/items/db_rules.h"
 
-EDBSTS CSTAPLEDETECTION::FixDefault() { return DbSupportedByKey(this, "stapledetection"); }
+EDBSTS CSTAPLEDETECTION::FixDefault()
+{
+    return DbSupportedByKey(this, "stapledetection");
+}

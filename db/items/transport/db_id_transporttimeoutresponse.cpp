@@ -20,5 +20,11 @@ EDBSTS CTRANSPORTTIMEOUTRESPONSE::FixDefault()
     return CDbEnum::FixDefault();
 }
 
-EDBSTS CTRANSPORTTIMEOUTRESPONSE::FixCurrent() { return DbRecheckAccess(this, {DB_ID_ADFTIMEOUTENABLED}); }
-EDBSTS CTRANSPORTTIMEOUTRESPONSE::FixAccess() { return DbAccessIf(this, DbValue(DB_ID_ADFTIMEOUTENABLED) == kDbTrue); }
+EDBSTS CTRANSPORTTIMEOUTRESPONSE::FixCurrent()
+{
+    return DbRecheckAccess(this, {DB_ID_ADFTIMEOUTENABLED});
+}
+EDBSTS CTRANSPORTTIMEOUTRESPONSE::FixAccess()
+{
+    return DbAccessIf(this, DbValue(DB_ID_ADFTIMEOUTENABLED) == kDbTrue);
+}

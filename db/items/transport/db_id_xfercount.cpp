@@ -4,8 +4,14 @@
 #include "db/items/transport/db_scancount.h"
 #include "os/core/os_habits.h"
 
-EDBSTS CXFERCOUNT::FixCurrent() { return DbFollowCounts(this, DB_ID_PAGECOUNT); }
-EDBSTS CXFERCOUNT::FixAccess() { return DbCountAccess(this, DB_ACCESS_DISABLEDRW); }
+EDBSTS CXFERCOUNT::FixCurrent()
+{
+    return DbFollowCounts(this, DB_ID_PAGECOUNT);
+}
+EDBSTS CXFERCOUNT::FixAccess()
+{
+    return DbCountAccess(this, DB_ACCESS_DISABLEDRW);
+}
 
 void CXFERCOUNT::MakeXml(long value, EDBDEVICEDATA mask)
 {

@@ -32,5 +32,6 @@ int DbForcedSheetCount()
 
 bool DbIsFeederCounting()
 {
-    return DbValue(DB_ID_PREVIEWMODE) != kDbTrue && !CDbDatum::TestDbState(DB_STATE_SCANLEARN) && !DbItems()->NeedScanFromFlatbed(false);
+    return DbValue(DB_ID_PREVIEWMODE) != kDbTrue && !CDbDatum::TestDbState(DB_STATE_SCANLEARN) &&
+           !DbItems()->NeedScanFromFlatbed(false);
 }

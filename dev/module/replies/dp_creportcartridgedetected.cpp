@@ -18,8 +18,7 @@ CDbDatum* CartridgeFind(CDatabase* database)
 
 EOSSTS CartridgeAdd(CDatabase* database, CDbDatum* datum, const char* word)
 {
-    const DbLookup2Enum* const value =
-        database->LookupLexiconEnum(database->LookupEdbid(DB_ID_CARTRIDGEDETECTED), word);
+    const DbLookup2Enum* const value = database->LookupLexiconEnum(database->LookupEdbid(DB_ID_CARTRIDGEDETECTED), word);
     if (!value) {
         OsLogError("pdblookupenum is NULL %d", database->GetCurrentLong(datum));
         return OS_STS_FAIL;

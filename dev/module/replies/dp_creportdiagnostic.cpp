@@ -8,8 +8,14 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
-EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagendtime(OsXmlCallback* element) { return DpStoreNumber(element); }
-EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagruntimeout(OsXmlCallback* element) { return DpStoreNumber(element); }
+EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagendtime(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
+EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagruntimeout(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
 
 EOSSTS CReportDiagnostic::EnterReportdiagnosticFilename(OsXmlCallback* element)
 {

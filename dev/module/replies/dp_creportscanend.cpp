@@ -4,9 +4,18 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/module/replies/dp_reports.h"
 
-EOSSTS CReportScanEnd::EnterReportscanendMultifeedcount(OsXmlCallback* element) { return DpStoreNumber(element); }
-EOSSTS CReportScanEnd::EnterReportscanendPatchcountfront(OsXmlCallback* element) { return DpStoreNumber(element); }
-EOSSTS CReportScanEnd::EnterReportscanendPatchcountrear(OsXmlCallback* element) { return DpStoreNumber(element); }
+EOSSTS CReportScanEnd::EnterReportscanendMultifeedcount(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
+EOSSTS CReportScanEnd::EnterReportscanendPatchcountfront(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
+EOSSTS CReportScanEnd::EnterReportscanendPatchcountrear(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
 
 EOSSTS CReportScanEnd::EnterReportscanendStampcount(OsXmlCallback* element)
 {
@@ -37,8 +46,14 @@ EOSSTS CReportCalibrateEnd::EnterReportcalibrateendMagnificationtestresultrear(O
     return DpStoreText(element);
 }
 
-EOSSTS CReportLampStatus::EnterReportlampstatusLampwarmuptime(OsXmlCallback* element) { return DpStoreNumber(element); }
-EOSSTS CReportOcpButton::EnterReportOcpButtonOcpButton(OsXmlCallback* element) { return DpStoreNumber(element); }
+EOSSTS CReportLampStatus::EnterReportlampstatusLampwarmuptime(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
+EOSSTS CReportOcpButton::EnterReportOcpButtonOcpButton(OsXmlCallback* element)
+{
+    return DpStoreNumber(element);
+}
 
 EOSSTS CReportResource::EnterReportresourceFlatbed(OsXmlCallback* element)
 {

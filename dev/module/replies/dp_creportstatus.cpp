@@ -8,6 +8,7 @@
 namespace {
 
 // In the order of EDPSTS.
+// clang-format off
 constexpr const char* kStatusWords[] = {
     "success",           "fail",             "busy",           "calibrationrequired", "cleanguides",
     "coveropen",         "criticalerror",    "disconnected",   "ecdocustomlearnfail", "endofmessages",
@@ -16,6 +17,7 @@ constexpr const char* kStatusWords[] = {
     "notenoughcolor",    "notenoughpages",   "nowhitepatchfound", "paperjam",         "useraction",
     "notowner",
 };
+// clang-format on
 static_assert(std::size(kStatusWords) == DP_STS_LAST);
 
 }  // namespace

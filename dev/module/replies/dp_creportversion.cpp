@@ -41,7 +41,8 @@ EOSSTS CReportVersion::EnterReportversionVersionnumber(OsXmlCallback* element)
 {
     const std::string version = DpVersionText(element->szContent);
     VersionStore(element, version.c_str(), &CDbVersion::SetVersionNumberAdf, &CDbVersion::SetVersionNumberFlatbed);
-    return VersionStore(element, version.c_str(), &CDbVersion::SetVersionFirmwareAdf, &CDbVersion::SetVersionFirmwareFlatbed);
+    return VersionStore(element, version.c_str(), &CDbVersion::SetVersionFirmwareAdf,
+                        &CDbVersion::SetVersionFirmwareFlatbed);
 }
 
 EOSSTS CReportVersion::EnterReportversionVersiontext(OsXmlCallback* element)
@@ -49,9 +50,9 @@ EOSSTS CReportVersion::EnterReportversionVersiontext(OsXmlCallback* element)
     return VersionStore(element, element->szContent, &CDbVersion::SetVersionTextAdf, &CDbVersion::SetVersionTextFlatbed);
 }
 
-#define DP_VERSION(element, Adf, Flatbed)                                                                       \
-    EOSSTS CReportVersionUser::EnterReportversionuser##element(OsXmlCallback* report)                           \
-    {                                                                                                           \
+#define DP_VERSION(element, Adf, Flatbed)                                                                               \
+    EOSSTS CReportVersionUser::EnterReportversionuser##element(OsXmlCallback* report)                                   \
+    {                                                                                                                   \
         return VersionStore(report, report->szContent, &CDbVersion::SetVersion##Adf, &CDbVersion::SetVersion##Flatbed); \
     }
 DP_VERSION(Versiondevicemanager, DeviceManagerAdf, DeviceManagerFlatbed)

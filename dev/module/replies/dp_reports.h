@@ -54,11 +54,11 @@ int DpInteger(const OsXmlCallback* element);
 std::string DpVersionText(const char* number);
 
 // A handler that accepts its element and changes nothing.
-#define DP_NOTHING(Class, Function)                                                                \
-    [[gnu::used, gnu::visibility("default")]] static EOSSTS Class##_##Function(OsXmlCallback*)     \
-    {                                                                                              \
-        return OS_STS_SUCCESS;                                                                     \
-    }                                                                                              \
+#define DP_NOTHING(Class, Function)                                                            \
+    [[gnu::used, gnu::visibility("default")]] static EOSSTS Class##_##Function(OsXmlCallback*) \
+    {                                                                                          \
+        return OS_STS_SUCCESS;                                                                 \
+    }                                                                                          \
     static_assert(true)
 
 class CTask {

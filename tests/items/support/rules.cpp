@@ -18,21 +18,24 @@ const DbLookup2* FindLookup(CDatabase* database, const std::string& name)
     if (const DbLookup2* const lookup = isupper(name[0]) ? nullptr : database->LookupLexicon(name.c_str()))
         return lookup;
     for (int id = 1; id < kDbLastId; ++id)
-        if (const DbLookup2* const lookup = database->LookupEdbid(static_cast<EDBID>(id)); lookup && "DB_ID_" + name == lookup->symbol)
+        if (const DbLookup2* const lookup = database->LookupEdbid(static_cast<EDBID>(id));
+            lookup && "DB_ID_" + name == lookup->symbol)
             return lookup;
     return nullptr;
 }
 
 std::string ValueText(CDatabase* database, CDbDatum* datum, int value)
 {
-    const DbLookup2Enum* const entry =
-        datum->GetContainerType() == DB_CONTAINERTYPE_ENUM ? database->LookupDbEnum(database->LookupGet(datum), value) : nullptr;
+    const DbLookup2Enum* const entry = datum->GetContainerType() == DB_CONTAINERTYPE_ENUM
+                                           ? database->LookupDbEnum(database->LookupGet(datum), value)
+                                           : nullptr;
     return entry && entry->lexicon[0] ? entry->lexicon : std::to_string(value);
 }
 
 std::string Current(CDatabase* database, CDbDatum* datum)
 {
-    return datum->GetDataType() == DB_DATATYPE_STRING ? datum->GetCurrentString() : ValueText(database, datum, datum->GetCurrentLong());
+    return datum->GetDataType() == DB_DATATYPE_STRING ? datum->GetCurrentString()
+                                                      : ValueText(database, datum, datum->GetCurrentLong());
 }
 
 EDBSTS SetValue(CDatabase* database, CDbDatum* datum, const std::string& value)
@@ -85,7 +88,8 @@ void OsTestChange(CDatabase* database, const std::string& change)
 {
     if (change[0] == '#') {
         const int state = atoi(change.c_str() + 1);
-        state < 0 ? database->ClearDbState(static_cast<EDBSTATE>(-state)) : database->SetDbState(static_cast<EDBSTATE>(state));
+        state < 0 ? database->ClearDbState(static_cast<EDBSTATE>(-state))
+                  : database->SetDbState(static_cast<EDBSTATE>(state));
         return;
     }
     if (change[0] == '~') {
@@ -101,7 +105,8 @@ void OsTestChange(CDatabase* database, const std::string& change)
         return;
     }
     const EDBSTS status = SetValue(database, datum, change.substr(std::min(mark + 1, change.size())));
-    EXPECT_EQ(status == DB_STS_SUCCESS, change[mark] == '=') << change << ": " << status << " at access " << datum->GetAccess();
+    EXPECT_EQ(status == DB_STS_SUCCESS, change[mark] == '=')
+        << change << ": " << status << " at access " << datum->GetAccess();
 }
 
 void OsTestExpect(CDatabase* database, const std::string& expectation)
@@ -110,7 +115,8 @@ void OsTestExpect(CDatabase* database, const std::string& expectation)
         const bool sent = expectation[1] != '!';
         const std::string argument = expectation.substr(sent ? 1 : 2);
         const std::string all = "\n" + OsTestSentSettings(database);
-        const bool found = all.find("\n" + argument + (argument.find('=') == std::string::npos ? "=" : "\n")) != std::string::npos;
+        const bool found =
+            all.find("\n" + argument + (argument.find('=') == std::string::npos ? "=" : "\n")) != std::string::npos;
         EXPECT_EQ(found, sent) << argument << " in" << all;
         return;
     }
@@ -128,7 +134,8 @@ void OsTestExpect(CDatabase* database, const std::string& expectation)
         found += found.size() == mark ? "{}" : "}";
         break;
     case '[':
-        found += "[" + std::to_string(database->RangeGetCurrentMin(datum)) + ".." + std::to_string(database->RangeGetCurrentMax(datum)) + "]";
+        found += "[" + std::to_string(database->RangeGetCurrentMin(datum)) + ".." +
+                 std::to_string(database->RangeGetCurrentMax(datum)) + "]";
         break;
     default: ADD_FAILURE() << "not an expectation: " << expectation;
     }

@@ -8,7 +8,8 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 
-const char* g_szOsXml = "<arguments><uniquename>carrier</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
+const char* g_szOsXml =
+    "<arguments><uniquename>carrier</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
 
 namespace {
 

@@ -6,7 +6,8 @@
 #include "os/config/os_services.h"
 #include "os/core/os_habits.h"
 
-const char* g_szOsXml = "<arguments><uniquename>child</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
+const char* g_szOsXml =
+    "<arguments><uniquename>child</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";
 
 int main(int count, char** arguments)
 {

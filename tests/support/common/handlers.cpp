@@ -60,7 +60,8 @@ OsTestHandlers OsTestFindHandlers(const std::string& file)
                     fewest = missing, closest = name;
             }
             for (const std::string& function : fewest)
-                result.missing.push_back(text.substr(0, 40) + "...: " + object + "." + function + " (class " + closest + ")");
+                result.missing.push_back(text.substr(0, 40) + "...: " + object + "." + function + " (class " + closest +
+                                         ")");
         }
     }
     return result;

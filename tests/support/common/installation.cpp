@@ -111,7 +111,8 @@ std::vector<OsTestLogLine> OsTestInstallation::ReadLog(const std::string& file)
         char unit[33];
         int begin = 0;
         if (sscanf(line.c_str(), "%5ld %*d %32s %d %*d T%ld S%*d V%c %n", &entry.counter, unit, &entry.line, &entry.thread,
-                   &entry.kind, &begin) == 5 && begin > 0) {
+                   &entry.kind, &begin) == 5 &&
+            begin > 0) {
             entry.unit = unit;
             entry.text = line.substr(begin);
             lines.push_back(entry);

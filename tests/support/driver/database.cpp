@@ -18,7 +18,8 @@ void ChangeConfiguration(CDatabase* database, const std::string& change)
     const std::string value = key.size() + 1 < change.size() ? change.substr(key.size() + 2) : "";
     const bool add = change[0] == '+';
     if (!value.empty()) {
-        (database->*(add ? &CDatabase::ConfigEnumAdd : &CDatabase::ConfigEnumDelete))(key.c_str(), value.c_str(), DB_CONFIGTARGET_MODEL);
+        (database->*(add ? &CDatabase::ConfigEnumAdd : &CDatabase::ConfigEnumDelete))(key.c_str(), value.c_str(),
+                                                                                      DB_CONFIGTARGET_MODEL);
     } else if (add) {
         database->ConfigAdd(key.c_str(), DB_CONFIGTARGET_MODEL);
     } else {
@@ -53,7 +54,8 @@ OsTestDriverEntryServices::~OsTestDriverEntryServices()
     DrvServicesRelease();
 }
 
-OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interfaceopen, const std::function<void(CDatabase*)>& prepare)
+OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interfaceopen,
+                               const std::function<void(CDatabase*)>& prepare)
     : m_database(new CDatabase(interfaceopen))
 {
     EXPECT_EQ(m_database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false), 0);

@@ -31,7 +31,9 @@ std::string OsTestFrontEnd::Element(const std::string& xml, const std::string& n
 
 std::string OsTestFrontEnd::Send(const std::string& command, const std::string& arguments)
 {
-    return DriverEntry(("<task id='00000000000000000007' reply='0'>\n<" + command + ">" + arguments + "</" + command + ">\n</task>\n").c_str());
+    return DriverEntry(
+        ("<task id='00000000000000000007' reply='0'>\n<" + command + ">" + arguments + "</" + command + ">\n</task>\n")
+            .c_str());
 }
 
 std::string OsTestFrontEnd::Status(const std::string& command, const std::string& arguments)

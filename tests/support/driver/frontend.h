@@ -1,6 +1,6 @@
 #pragma once
-// A scanning application as tests want it: it scans with the simulated scanner, and knows what the scanner's module and image
-// processing were told meanwhile. One in a process.
+// A scanning application as tests want it: it scans with the simulated scanner, and knows what the scanner's module and
+// image processing were told meanwhile. One in a process.
 
 #include <functional>
 #include <map>
