@@ -144,24 +144,42 @@ struct OsUsbOpen {
     OsUsbFind osusbfind;
 };
 
+// What a connection callback is told.
+enum EOSUSBCONNECTIONCHANGE : int32_t {
+    OS_USBCONNECTIONCHANGE_BACK = 1,
+    OS_USBCONNECTIONCHANGE_GONE = 2,  // or about to be opened on another wire
+    OS_USBCONNECTIONCHANGE_STILLTHERE = 3,
+};
+
+class COsUsb;
+
+// The argument of every registered callback.
 struct OsUsbCallback {
     uint64_t u64Size;
     EOSUSBPIPE eosusbpipe;
     EOSUSBCALLBACK eosusbcallback;
-    void* pvArg;
+    void* pvArg;  // as registered
     int32_t i32Timeout;
-    int32_t ai32Reserved[2];
+    int32_t i32Reserved;
+    int32_t i32Error;  // 1: the interrupt read failed, and no further one follows
     unsigned char* pu8Data;
     uint64_t u64Data;
-    EOSUSBCONNECTION eosusbconnection;
-    class COsUsb* posusb;
+    EOSUSBCONNECTIONCHANGE eosusbconnection;
+    COsUsb* posusb;
+    uint8_t au8Reserved[328];
 };
+static_assert(sizeof(OsUsbCallback) == 400);
 
 using OsUsbMonitorCallback = int (*)(const char*, void*);
 
 class COsUsbImpl;
 
-// A caller constructs, inits, finds, locks, opens, transfers with Ioctl, unlocks and closes.
+// A caller constructs, inits, finds, locks, opens, transfers with Ioctl, unlocks and closes. Once it is open, any thread
+// may transfer (one at a time on each pipe), cancel, lock and close. While it closes, or follows its scanner to another
+// wire, the operations of other threads answer OS_STS_OFFLINE.
+//
+// Callbacks come on the thread that noticed the event. A connection callback may use the transport itself, but must not
+// wait for another thread that does.
 class COsUsb {
 public:
     // With a device configuration the flatbed of that name stands in pnp.list as long as the object lives.
@@ -216,7 +234,7 @@ public:
     void SetDisconnectWontUnlock(bool a_blWont);
     void SetSessionEndFlag();
     EOSSTS DeviceIsReady();
-    EOSSTS GetTaskLock(char* a_szTask, size_t a_sizetTask, size_t* a_psizetLength, int a_iTaskId);
+    const char* GetTaskLock(char* a_szTask, size_t a_sizetTask, size_t* a_psizetLength, int a_iTaskId);
 
     // ---- pnp.list ----
 
@@ -269,9 +287,9 @@ public:
 
     // ---- Device lists ----
 
-    static char* ParseDeviceList(const char*, const char*);
-    static EOSSTS CreateDeviceList(COsDeviceList*, bool, OsUsbFind*, char*, int, OsUsbFind*, bool, bool, COsDnsResolver*,
-                                   bool, bool, bool);
+    static OsUsbFind* ParseDeviceList(const char*, const char*);
+    static char* CreateDeviceList(COsDeviceList*, bool, OsUsbFind*, char*, int, OsUsbFind*, bool, bool, COsDnsResolver*,
+                                  bool, bool, bool);
 
     // ---- Other programs ----
 
@@ -282,13 +300,20 @@ public:
     static int IsVelmondAvailable(bool a_blForce, bool* a_pblUsesService);
     static bool IsVelmondRunning(uint64_t* a_pu64Pid);
     static void StartVelmondDesktop(int a_iWaitMs, bool a_blWriteProgramInfo);
-    static EOSSTS GetInfData(const char* a_szText, char* a_szData, size_t a_sizetData);
+    static const char* GetInfData(const char* a_szText, char* a_szData, size_t a_sizetData);
     static int IsFileFlagSessionAware();
     static void WaitForWia(COsUsb* a_posusb);
 
 private:
     COsUsbImpl* m_posusbimpl;
 };
+
+// Whether the model of a device text has a list file of its own; true without a text.
+bool UseNewPnpList(const char* device);
+
+// This computer's identifier from the file, which is made when it is missing or holds none.
+constexpr size_t kOsUsbPcidSize = 64;
+void OsUsbReadPcid(const char* path, char (&pcid)[kOsUsbPcidSize]);
 
 // Called by the stop of the services.
 void OsUsbCleanupStatic();

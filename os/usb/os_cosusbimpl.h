@@ -1,0 +1,355 @@
+#pragma once
+// What a COsUsb holds. Only the files of os/usb include this.
+//
+// The order of the locks: an OsUsbOperation, then m_vpvLockConnection, then m_vpvLockDevice. A change of the connection
+// holds both, also while it calls the owner back. A thread may take again what it holds, so nobody says whether he does.
+// One that holds either never waits to report a lost connection: OsUsbSetConnection then only marks the entry, and the
+// operation under way fails. The event threads of the USB libraries take none of them. Every std::mutex is a leaf.
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "os/config/os_coscfg.h"
+#include "os/core/os_habits.h"
+#include "os/usb/os_cosusb.h"
+#include "os/usb/os_cosusb_tables.h"
+#include "os/usb/os_usbinfo.h"
+#include "os/usb/os_usblockfile.h"
+#include "os/usb/os_usbsockets.h"
+#include "os/usb/os_usbturns.h"
+
+class CLibusb;
+class COpenUsb;
+class COsMonitor;
+class COsThread;
+class COsUsbPnpList;
+class COsUsbProbe;
+class COsXmlTask;
+class OsUsbLink;
+
+// First line of a member of COsUsb. The prefix of the message is "" or "usb>>> ".
+#define OS_USB_FORWARD(prefix, ...)                       \
+    do {                                                  \
+        if (!m_posusbimpl) {                              \
+            OsLogError(prefix "m_posusbimpl is null..."); \
+            return __VA_ARGS__;                           \
+        }                                                 \
+    } while (0)
+
+// Second line of one that reaches m_pod: keeps the record alive, or answers so while another thread closes or reopens.
+#define OS_USB_OPERATION(...)                            \
+    const OsUsbOperation running(m_posusbimpl->m_turns); \
+    if (!running)                                        \
+    return __VA_ARGS__
+
+// A number among the process's settings; 0 without a configuration.
+inline int OsUsbSetting(EOSCFGTAG tag)
+{
+    return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0));
+}
+
+// What a trace of a transfer shows.
+enum EOSUSBSTYLE : int32_t {
+    OS_USBSTYLE_COMMAND = 1,
+    OS_USBSTYLE_DATA = 2,
+    OS_USBSTYLE_BOTH = 3,
+};
+
+constexpr int kOsUsbDefaultTimeoutMs = 120000;
+
+template <class T>
+using OsUsbPerPipe = std::array<T, OS_USBPIPE_LAST + 1>;
+
+// What the interrupt thread is armed with.
+struct OsUsbInterrupt {
+    uint64_t u64Size;
+    COsUsb* posusb;
+    EOSUSBPIPE eosusbpipe;
+    unsigned char* pu8Command;
+    uint64_t u64Command;
+    unsigned char* pu8Data;
+    uint64_t u64Data;
+    uint64_t u64Spare;
+};
+static_assert(sizeof(OsUsbInterrupt) == 64);
+
+// As the retry operations carry it.
+struct alignas(8) OsUsbRetry {
+    int32_t i32Attempts;  // of a network transfer; 0 means 1, below 0 it is skipped
+    int32_t i32Reserved;
+};
+
+struct OsUsbRegistered {
+    EOSSTS (*pfn)(void*) = nullptr;
+    void* pvArg = nullptr;
+};
+
+// The owner's callbacks. The kinds that belong to no pipe stand under OS_USBPIPE_LAST.
+class OsUsbCallbacks {
+public:
+    void Set(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbRegistered callback)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_slots[pipe][kind] = callback;
+    }
+    OsUsbRegistered Get(EOSUSBPIPE pipe, EOSUSBCALLBACK kind) const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_slots[pipe][kind];
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    OsUsbPerPipe<std::array<OsUsbRegistered, 10>> m_slots;
+};
+
+// All that belongs to a scanner on one wire. A reopen makes a new one.
+struct OsUsbPod {
+    // ---- Fixed by the construction and Init ----
+
+    bool m_blIsNetXfer = false;
+    bool m_blDebugUsb = false;
+    bool m_blIs16KLimit = false;
+    int m_lDeviceLockInterval = 0;
+    char m_szPcid[kOsUsbPcidSize] = "";
+    COsUsbPnpList* m_posusbpnplist = nullptr;  // a flatbed's registration, or a reader
+    COsUsbProbe* m_posusbprobe = nullptr;
+    CLibusb* m_poslibusb = nullptr;  // at most one of the two back ends
+    COpenUsb* m_posopenusb = nullptr;
+    OsUsbLink* m_posusblink = nullptr;  // the transfers on the back end
+
+    // ---- The open ----
+
+    bool m_blSimulation = false;
+    OsUsbOpen m_oOsUsbOpen{};  // its pipes stand at their own numbers
+    bool m_blLockEndpoint = false;
+    std::atomic<int> m_lIsOpen = 0;
+    std::atomic<bool> m_blDisableOsUsbSetConnection = false;  // while a USB open runs
+    std::atomic<bool> m_vblIsClosing = false;                 // from a full close to the next open
+    std::atomic<EOSUSBCONNECTION> m_eosusbconnection = OS_USBCONNECTION_CLOSED;
+    bool m_blFirstConnect = false;  // lost before the first lock task: the owner isn't told of its return
+
+    // ---- Transfers ----
+
+    OsUsbPerPipe<std::atomic<int>> m_alTimeout{};
+    OsUsbPerPipe<std::atomic<OsUsbRetry>> m_aosusbretry{};
+    std::atomic<uint32_t> m_u32MinimumDataXfer = 0;
+    std::atomic<size_t> m_sizetMaxChunkSize = 0;  // 0: not worked out yet
+
+    // ---- The interrupt thread ----
+
+    COsThread* m_posthreadInterrupt = nullptr;
+    OsUsbInterrupt m_osusbinterrupt{};
+    std::atomic<bool> m_blInterruptRequest = false;  // it is armed and reads
+
+    // ---- The device lock, under m_vpvLockDevice ----
+
+    std::optional<OsUsbLockFile> m_posfileDeviceLock;  // none: a mere monitor, whose device lock is disabled
+    COsFile* m_posfilePingLock = nullptr;
+    COsFile* m_posfileLockAux = nullptr;
+    COsXmlTask* m_posxmltaskLock = nullptr;  // asks for the inquiry; gone once the scanner has sent it
+    COsXmlTask* m_posxmltaskLockGet = nullptr;
+    COsXmlTask* m_posxmltaskUnlock = nullptr;
+    std::atomic<int> m_lTaskId = 0;
+    std::atomic<int> m_lLockId = 0;
+    std::atomic<bool> m_blResourceLocked = false;
+    char m_szLockMode[16] = "";
+    std::string m_szLockReply;  // replayed where the lock mode asks for no further exchange
+
+    // ---- The network. Ports and their order are under m_vpvLockDevice ----
+
+    OsUsbSockets m_sockets;
+    OsUsbPerPipe<int> m_aiPort{};
+    OsUsbPerPipe<EOSUSBPIPE> m_aiPipeOrder{};  // the data pipes as the scanner lists them
+    int m_lReadTimeout = 0;                    // the scanner's own, ms
+    std::atomic<bool> m_blLockSent = false;    // what the last write on the lock pipe was
+    std::atomic<bool> m_blUnlockSent = false;
+};
+
+// The arguments of a constructor that register a flatbed.
+struct OsUsbFlatbed {
+    COsResource* posresource = nullptr;
+    const char* szDeviceFileName = nullptr;
+    const char* szDeviceFriendlyName = nullptr;
+    const char* szSerialNumber = nullptr;
+};
+
+// One call of Ioctl.
+struct OsUsbRequest {
+    EOSUSBIOCTL eosusbioctl;
+    unsigned char* pu8Command = nullptr;
+    unsigned long ulCommand = 0;
+    unsigned char* pu8Data = nullptr;
+    unsigned long ulData = 0;
+    unsigned uTimeout = 0;  // 0: the pipe's own
+};
+
+class COsUsbImpl {
+public:
+    COsUsbImpl(COsUsb* owner, bool skipclose);
+    ~COsUsbImpl();
+
+    // ---- What outlives a reopen ----
+
+    COsUsb* const m_posusb;
+    const bool m_blSkipClose;
+    OsUsbTurns m_turns;
+    OsUsbLock m_vpvLockConnection{m_turns};
+    OsUsbLock m_vpvLockDevice{m_turns};
+    OsUsbCallbacks m_callbacks;
+    COsMonitor* m_posmonitor = nullptr;
+    std::atomic<bool> m_blUseNewPnpList = false;
+    std::atomic<int> m_lDeviceLockRef = 0;  // changed under m_vpvLockDevice
+
+    // The owner sets these at any time.
+    std::atomic<bool> m_blSkipPhysicalScannerLock = false;
+    std::atomic<bool> m_blDisconnectWontUnlock = false;
+    std::atomic<bool> m_blSessionEnd = false;
+    std::atomic<bool> m_blDeviceIsReady = false;
+
+    // Never null. Replaced only while no operation runs and the transport's own threads have ended.
+    std::unique_ptr<OsUsbPod> m_pod;
+
+    // ---- The current device entry: a copy, as a probe rewrites its records whenever a list changes ----
+
+    std::atomic<OsUsbInfo*> m_posusbinfo = nullptr;  // Entry(), or null while there is none
+
+    OsUsbInfo& Entry() { return m_osusbinfo; }  // there as long as the object
+    EOSUSBWIRE Wire() const { return m_osusbinfo.eosusbwire; }
+    void AdoptEntry(const OsUsbInfo& entry);  // may be Entry() itself
+    OsUsbInfo CopyEntry();
+    // Threads share the entry's connection field through these.
+    EOSUSBCONNECTION Connection();
+    void SetConnection(EOSUSBCONNECTION connection);
+    bool IsConnected() { return Connection() == OS_USBCONNECTION_CONNECTED; }
+
+    // ---- The object: os_cosusb.cpp, _find, _loader, _log ----
+
+    bool Constructor(EOSUSBMONITORMODE mode, const char* device, const OsUsbFlatbed& flatbed);
+    void Destructor();
+    EOSSTS Init(int wiremask, const char* devicelist, const char* simulation, COsFile* library);
+    EOSSTS FindFirst(OsUsbFind* found, const char* group);
+    EOSSTS FindNext(OsUsbFind* found, const char* group);
+    EOSSTS CopyOsUsbFindFromOsUsbInfo(OsUsbFind* found, OsUsbInfo* entry);
+    size_t CalculateMaxChunkSize(EOSUSBWIRE wire, bool cached);
+    bool Validate(const OsUsbFind* entry);
+    EOSSTS GetDeviceInfo(unsigned char* data, unsigned long size, unsigned long* needed);
+    EOSSTS LoadOsUsbOpen(const char* text, OsUsbOpen* open);
+    // Costs nothing without the debug log.
+    void Log(EOSUSBSTYLE style, EOSUSBIOCTL operation, const unsigned char* command, unsigned long commandsize,
+             const unsigned char* data, unsigned long datasize, unsigned timeout);
+
+    // ---- The device lock: _lock ----
+
+    // reconnect: new lock sockets, even if there are some. The ids are those that the scanner reports, or 0.
+    EOSSTS DeviceLock(int ms, const char* caller, bool reconnect = false, uint16_t* vid = nullptr, uint16_t* pid = nullptr);
+    EOSSTS DeviceUnlock(bool force);
+    int IsDeviceLocked();
+    const char* GetTaskLock(char* task, size_t size, size_t* length, int id);
+
+    // ---- The connection: _connection, _close ----
+
+    // iofailure: a network transfer failed, of which the owner isn't told. lockpipe: the device lock stays.
+    // It may wait for the locks and calls the owner: not for the event thread of a USB library.
+    EOSSTS OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure = false, bool lockpipe = false);
+    // Completes the record and calls what is registered. OS_STS_OFFLINE when nothing is, or the transport closes.
+    EOSSTS InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCallback& record);
+    EOSSTS MonitorPnpList(COsFile* file);
+    EOSSTS Close(bool disconnectonly, const char* caller, int line);
+
+    // ---- The network: _net, _frames, _reach ----
+
+    EOSSTS OpenSocketAndDeviceLock(OsUsbOpen* open, bool lockports);
+    // noreconnect: a disconnected entry is taken as connected; the lock exchange has just connected its sockets.
+    EOSSTS IoctlSocket(const OsUsbRequest& request, unsigned long* returned, bool noreconnect = false);
+    void InterruptSocketThread(COsThread* thread);  // the launchpad clears the flags afterwards
+    void FreeSockets();
+    void DiscoverStaticipModel(const char* host, const char* lockportout, const char* lockportin, const char* eventportin,
+                               char* device, size_t size);
+
+    // ---- Both wires: _open, _io, _interrupt ----
+
+    EOSSTS OpenAndLock(OsUsbOpen* open, bool lockports);
+    // Copies the description into the record with those pipes that this opener gets, and adopts the entry of its handle.
+    EOSSTS StoreOpen(const OsUsbOpen& open, bool network);
+    // The operations that only set or tell a value; nothing for all others.
+    std::optional<EOSSTS> IoctlValue(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    int SetTimeout(EOSUSBPIPE pipe, int ms);
+    EOSSTS RegisterCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, EOSSTS (*function)(void*), void* argument);
+    EOSSTS DeviceIoSimulation(EOSUSBIOCTL operation, EOSUSBPIPE pipe, unsigned long code, void* command,
+                              unsigned long commandsize, void* data, unsigned long datasize, unsigned long* returned,
+                              unsigned long timeout, OsUsbCallback* callback, COsThread* thread);
+    EOSSTS StartInterruptThread();  // if the description has the pipe and none runs; any thread, also that one
+    void StopInterruptThread();
+    EOSSTS ArmInterruptThread(const OsUsbRequest& request);
+    // On the interrupt thread: sleeps until it is armed. False when it shall end.
+    bool TakeInterruptRequest(COsThread* thread, OsUsbInterrupt& request);
+    void ReportInterrupt(unsigned char* data, size_t size, bool error);
+
+    // ---- USB: _open, _io, _interrupt. All may be called without a back end ----
+
+    EOSSTS CreateUsbBackEnd();  // in place of an earlier one; hands it to the probe
+    void DeleteUsbBackEnd();
+    EOSSTS OpenAndDeviceLock(OsUsbOpen* open);
+    EOSSTS Ioctl(const OsUsbRequest& request, unsigned long* returned);
+    bool ClaimUsbInterface();
+    void ReleaseUsbInterface();
+    bool HasLockInEndpoint();
+    void CancelUsbTransfers();  // any thread, at any time; doesn't wait
+    void EndUsbTransfers();     // cancels, waits, and ends the hot-plug events; no transfer can follow
+    void CloseUsbDevice();      // after the interrupt thread has ended
+
+private:
+    friend class COsUsb;
+    friend class OsUsbLockExchange;
+
+    bool RegisterFlatbed(const OsUsbFlatbed& flatbed);
+    EOSSTS RegisterSimulation(COsFile& library);
+    size_t SocketChunkSize();
+
+    EOSSTS LockFile(int ms);
+    void OpenAuxLock();
+    EOSSTS ReleaseDevice();
+    bool HasResourceLock(bool reconnect);
+
+    EOSSTS ConnectPipe(EOSUSBPIPE pipe, int port, const char* echo);
+    EOSSTS StartPnpListWatch();
+    EOSSTS ReadFramed(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS ReadFramedOnce(const OsUsbRequest& request, EOSUSBPIPE pipe, OsUsbPipeSocket& socket, unsigned long& returned);
+    EOSSTS WriteFramed(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS ReadInterruptFrame(const OsUsbInterrupt& request, size_t& count);
+
+    EOSSTS Reconnect(bool iofailure);
+    EOSSTS Disconnect(bool iofailure, bool lockpipe);
+    EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
+    EOSSTS Reopen(OsUsbFind* entry);
+    void Relock();
+    void DropConnection();
+    void EndOperations(OsUsbExclusive& exclusive);
+    void CloseFully();
+
+    std::mutex m_mutexEntry;  // its connection field, the names that a list changes, and copies of the whole
+    OsUsbInfo m_osusbinfo{};
+
+    // What Init and LoadOsUsbOpen were given first, for a reopen.
+    int m_lWireMask = 0;
+    std::optional<std::string> m_szDeviceList;
+    std::optional<std::string> m_szSimulation;
+    std::optional<std::string> m_szOsUsbOpen;
+    COsFile* m_posfileSimulation = nullptr;  // not owned
+
+    COsFile* m_posfilePnpListMonitor = nullptr;
+    std::atomic<bool> m_blPnpListMonitorBorrowed = false;  // the watch runs
+    bool m_blRelockPending = false;                        // the watch took the lock away, and gives it back
+    std::atomic<bool> m_blCloseBusy = false;
+
+    // The last change of the user, for a monitor that starts later.
+    std::mutex m_mutexUser;
+    bool m_blLoggedIn = false;
+    std::string m_szSessionId;
+    std::string m_szUserName;
+};
