@@ -1,0 +1,28 @@
+#pragma once
+// The PIN that a scanner's panel asks for stands in buttons files and registrations. It must never reach a log.
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+// For the log: the text with "(redacted)" in the place of each PIN. One that has no end takes the rest of the text with it.
+inline std::string OsWithoutPin(std::string_view text)
+{
+    constexpr std::string_view kInstead = "(redacted)";
+    constexpr struct {
+        std::string_view start;
+        std::string_view end;
+        bool escapes;
+    } kForms[] = {{"<securitypin>", "</securitypin>", false}, {"\"SecurityPin\":\"", "\"", true}};
+
+    std::string shown(text);
+    for (const auto& [start, end, escapes] : kForms)
+        for (size_t from = shown.find(start); from != shown.npos; from = shown.find(start, from)) {
+            from += start.size();
+            size_t to = from;
+            while (to < shown.size() && shown.compare(to, end.size(), end) != 0)
+                to += escapes && shown[to] == '\\' ? 2 : 1;
+            shown.replace(from, std::min(to, shown.size()) - from, kInstead);
+        }
+    return shown;
+}

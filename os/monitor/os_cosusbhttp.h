@@ -1,0 +1,114 @@
+#pragma once
+// The event channel to one scanner: HTTP over its USB pipes or the network. It registers this computer with the user's
+// buttons, keeps a long poll waiting for a press, writes each event into the model's events file and, inside the service
+// program, starts the button's program. On USB it holds the scanner's lock meanwhile, and lets go for that program and for
+// every application that announces itself in a program-information file.
+//
+// Its monitor thread alone talks to the scanner; the others change what it shall do and wake it. The event thread writes
+// the records and starts the programs.
+
+#include <cstdint>
+#include <string>
+
+#include "os/core/os_def.h"
+#include "os/xml/os_cosxml.h"
+
+class COsThread;
+struct OsUsbHttpEvent;
+struct OsUsbHttpPod;
+struct OsUsbHttpReply;
+struct OsUsbHttpRequest;
+
+// Every thread may call the public operations.
+class COsUsbHttp {
+public:
+    static constexpr unsigned int kDefaultButtons = 0xFFFFFFFF;
+    static constexpr unsigned long kNoProgram = static_cast<unsigned long>(-2);  // in the place of a process id
+
+    // Without full it only reads the PCID, or makes one. A test folder takes the place of the service's folders. The trace
+    // gets the texts of requests and replies. buttonsonly: on USB it opens the scanner, but neither registers nor polls.
+    COsUsbHttp(unsigned int maxbuttons, const char* testfolder, EOSSTS (*trace)(void*), bool full, char* pcid,
+               unsigned long pcidsize, bool buttonsonly);
+    ~COsUsbHttp();
+    COsUsbHttp(const COsUsbHttp&) = delete;
+    COsUsbHttp& operator=(const COsUsbHttp&) = delete;
+
+    // The scanner is the first of the list: with usegiven of this one, else of the model's list file. False when it can't be
+    // opened. Without a device configuration the model's counts.
+    bool MonitorStart(const char* devicelist, bool usegiven, const char* deviceconfig);
+    // Takes about a second at most, whatever the scanner does. On USB the registration is always taken back.
+    void MonitorStop(bool deregister);
+    // It registers only while somebody is logged in.
+    void MonitorUserChanged(const char* loggedin, const char* sessionid, const char* username);
+    // Register anew, because the buttons have changed; with cancel, without waiting for the long poll's end.
+    bool UpdateOcp(bool cancel);
+    // The program that a press has started, or kNoProgram. On USB it has the scanner until it ends.
+    void SetLinuxUsbSuspendButtonMonitoringPid(unsigned long pid);
+
+    // One request of a channel that runs: "GET", "POST" or "DELETE" with a path below the scanner's root; on USB also "RAW",
+    // whose path is the whole request. The reply is a tracked text that the caller frees. On USB there is none with a status
+    // other than 200, unless rawreply is set.
+    EOSSTS WriteRead(const char* method, const char* path, const char* body, unsigned long bodylength, char** reply,
+                     unsigned long* replylength, int timeoutms, bool returnonstatus, int* status, bool rawreply);
+
+    // Puts a model's USB devices into its filter, beside the network scanners that are paired. Without texts: this model's.
+    static bool PrimeFilterFile(bool startservices, const char* filterpath, const char* deviceconfig);
+    // With ForceUsbEventDump, a file for each frame below the log folder.
+    static void UsbEventDump(bool sent, const char* label, const unsigned char* data, unsigned long length);
+
+private:
+    // ---- The threads: os_cosusbhttp.cpp, _event ----
+
+    static void* MonitorLaunchpad(void* thread);
+    static void* EventLaunchpad(void* thread);
+    static EOSSTS UpdateOcpLaunchpad(void* monitor);
+    void Monitor();
+    bool FindScanner(EOSSTS& failure);
+    void Event(COsThread* thread);
+    bool HandleEvent(const OsUsbHttpEvent& event);
+
+    // ---- Requests on either wire: _request ----
+
+    OsUsbHttpReply Request(const OsUsbHttpRequest& request);
+    OsUsbHttpReply Solicit(const OsUsbHttpRequest& request);
+    void ServeSolicited();
+    EOSSTS Wait(int ms);
+    EOSSTS UsbHttpTest();
+
+    // ---- The scanner's event API: _api, _settings ----
+
+    bool KeepRegistered();
+    bool Register();
+    EOSSTS PostApiScannerEvent(bool withbuttons, bool force);
+    EOSSTS SendRegistration(const std::string& body, bool hasprogram);
+    EOSSTS DeleteApiScannerEvent(bool drain, bool retry, bool once);
+    EOSSTS GetApiConfigSettings(bool deletefirst);
+    EOSSTS FetchSettings(bool deletefirst);
+
+    // ---- The network: _net ----
+
+    EOSSTS MonitorNetwork();
+    bool PollNetwork();
+    OsUsbHttpReply RequestNetwork(const OsUsbHttpRequest& request);
+
+    // ---- USB: _usb, _suspend ----
+
+    static EOSSTS CancelCallbackLaunchpad(void* channel);
+    static EOSSTS ProgramInfoMonitorLaunchpad(void* monitor);
+    EOSSTS CancelCallback();
+    EOSSTS ProgramInfoMonitor(const char* changedfile);
+    EOSSTS MonitorUsb();
+    EOSSTS ServeUsb();
+    EOSSTS UsbOpen();
+    void UsbClose();
+    EOSSTS ReadUsb();
+    bool PollUsb(EOSSTS& result);
+    OsUsbHttpReply RequestUsb(const OsUsbHttpRequest& request);
+    void DrainUsb(int timeoutms);
+
+    // ---- The buttons file as the panel's layout: _ocp ----
+
+    void LoadLayoutTemplate();
+
+    OsUsbHttpPod* m_pod;
+};
