@@ -4,17 +4,22 @@
 
 #include <utility>
 
+#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "sim/device/element.h"
 
-void Callbacks::Register(const std::string& name, Function function, const std::string& user)
+bool Callbacks::Register(const Element& command)
 {
+    const std::string& name = command.Get("callbackname");
+    const auto function = reinterpret_cast<Function>(COsString::StrToFastHexIntPtr(command.Get("functionptr").c_str()));
+    if (name.empty() || !function)
+        return false;
     const std::lock_guard lock(m_lock);
-    m_targets[name] = {function, user};
+    m_targets[name] = {function, command.Get("userargumentptr")};
     if (!m_thread.joinable()) {
         m_stop = false;
         m_thread = std::thread(&Callbacks::Run, this);
     }
+    return true;
 }
 
 void Callbacks::Call(const std::string& name, const std::string& content, int milliseconds, std::function<void()> before)

@@ -9,13 +9,15 @@
 #include <string>
 #include <thread>
 
+#include "sim/device/element.h"
+
 class Callbacks {
 public:
     using Function = int (*)(void*);
 
     ~Callbacks() { Stop(); }
 
-    void Register(const std::string& name, Function function, const std::string& user);
+    bool Register(const Element& command);  // false when the registercallback lacks name or function
     // content: elements beside the callback's name and the registered argument. Before: what happens to the scanner then.
     void Call(const std::string& name, const std::string& content, int milliseconds = 0, std::function<void()> before = {});
     // Waits for a running call: the driver's functions and their arguments are gone soon.

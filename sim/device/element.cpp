@@ -1,6 +1,7 @@
 #include "sim/device/element.h"
 
 #include "os/xml/os_cosxml.h"
+#include "os/xml/os_cosxmltask.h"
 
 namespace {
 
@@ -65,4 +66,24 @@ std::string Tag(const std::string& name, long number)
 std::string CdataTag(const std::string& name, const std::string& text)
 {
     return Tag(name, "<![CDATA[" + text + "]]>");
+}
+
+std::string Reply(const char* task, const std::string& status, const std::string& reports)
+{
+    COsXmlTask reply(nullptr, static_cast<uint32_t>(65536 + reports.size()));
+    const int id = COsXmlTask::GetTaskId(task);
+    reply.StartTask(id, id, status.c_str(), nullptr);
+    if (!reports.empty())
+        reply.AddPassThrough(reports.c_str());
+    reply.FinalizeTask();
+    return reply.GetTaskBuffer();
+}
+
+std::string Between(std::string_view text, std::string_view before, std::string_view after)
+{
+    const size_t at = text.find(before);
+    if (at == text.npos)
+        return "";
+    text.remove_prefix(at + before.size());
+    return std::string(text.substr(0, text.find(after)));
 }

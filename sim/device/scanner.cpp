@@ -3,9 +3,9 @@
 
 #include "sim/device/scanner.h"
 
+#include <algorithm>
 #include <thread>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
 static constexpr const char* kDropoutColors[] = {"Red", "Green", "Blue"};
@@ -100,6 +100,11 @@ std::string Scanner::ScriptName(const Element& command)
     return (m_flatbed ? "flatbed." : "") + command.name;
 }
 
+bool Scanner::WorksOffline(const std::string& command)
+{
+    return std::ranges::any_of(kCommands, [&](const Command& known) { return known.offline && command == known.name; });
+}
+
 std::string Scanner::Handle(const Element& command, std::string& reports)
 {
     const std::string refusal = m_script.TakeAnswer(ScriptName(command));
@@ -165,12 +170,9 @@ std::string Scanner::QuerySupport(const Element&, std::string& reports)
 
 std::string Scanner::RegisterCallback(const Element& command, std::string&)
 {
-    const std::string& name = command.Get("callbackname");
-    const auto function =
-        reinterpret_cast<Callbacks::Function>(COsString::StrToFastHexIntPtr(command.Get("functionptr").c_str()));
-    if (name.empty() || !function)
+    if (!m_callbacks.Register(command))
         return "fail";
-    m_callbacks.Register(name, function, command.Get("userargumentptr"));
+    const std::string& name = command.Get("callbackname");
     for (const ScriptEvent& event : m_script.events) {
         if (event.name == "button" && name == "buttonevent")
             m_callbacks.Call(name, Tag("button", event.value), event.milliseconds, [this, button = event.value] {

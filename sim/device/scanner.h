@@ -2,6 +2,7 @@
 // The simulated scanner with the commands of its module. A handler answers the status word of the reply and adds reports.
 
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -17,9 +18,15 @@
 
 class Scanner {
 public:
+    Scanner() = default;
+    // One behind a wire has no driver to call back; ready is told instead when an image has come.
+    Scanner(std::string serial, std::function<void()> ready) : m_serial(std::move(serial)), m_ready(std::move(ready)) {}
+
     std::string Do(const Element& command, std::string& reports);
     // The command as the script and its log call it.
     std::string ScriptName(const Element& command);
+    static bool WorksOffline(const std::string& command);
+    void GiveUpScan();  // its driver is gone
 
 private:
     using Handler = std::string (Scanner::*)(const Element&, std::string&);
@@ -75,6 +82,8 @@ private:
     void Connect(bool online, int milliseconds);
     bool WarmUp(std::string& reports);
 
+    const std::string m_serial = "12345678";
+    const std::function<void()> m_ready = [this] { m_callbacks.Call("imageavailable", ""); };
     std::mutex m_lock;
     Script m_script;
     Settings m_settings;

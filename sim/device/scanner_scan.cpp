@@ -140,7 +140,7 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
     order.pathwidth = glass ? 0 : m_settings.Largest("sheetwidth");
     if (const int enough = std::max(order.sheets, order.images); m_script.refills && enough > 0)
         m_script.steps.resize(enough, m_script.steps.front());
-    m_feeder = std::make_unique<Feeder>(m_script, order, m_images, [this] { m_callbacks.Call("imageavailable", ""); });
+    m_feeder = std::make_unique<Feeder>(m_script, order, m_images, m_ready);
     return "success";
 }
 
@@ -179,4 +179,11 @@ std::string Scanner::ScanEnd(const Element&, std::string& reports)
         counts += Tag(name, value);
     reports += Tag("reportscanend", counts);
     return "success";
+}
+
+void Scanner::GiveUpScan()
+{
+    const std::lock_guard lock(m_lock);
+    std::string reports;
+    ScanEnd({}, reports);
 }

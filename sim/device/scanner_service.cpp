@@ -17,7 +17,7 @@ std::string Scanner::ValueOf(const std::string& id) const
     if (const auto changed = m_values.find(id); changed != m_values.end())
         return changed->second;
     if (id == "serialnumber")
-        return "12345678";
+        return m_serial;
     if (id == "paperdetected")
         return Script::Read().steps.empty() ? "false" : "true";
     if (id == "iascanner")
@@ -116,10 +116,11 @@ std::string Scanner::GetOcpButton(const Element&, std::string& reports)
 
 std::string Scanner::GetLog(const Element& command, std::string& reports)
 {
-    char folder[512] = "/tmp";
-    COsFile::GetTempDir(folder, sizeof folder);
+    char folder[512] = "";
+    COsFile::GetTempDir(folder, sizeof folder);  // none without the services
     const std::string& type = command.Get("logtype");
-    const std::string file = std::string(folder) + "/scannerlog_" + (type.empty() ? "debug" : type) + ".txt";
+    const std::string file =
+        std::string(*folder ? folder : "/tmp") + "/scannerlog_" + (type.empty() ? "debug" : type) + ".txt";
     const std::string text =
         "Simulated scanner\n" + (m_clearedlogs.contains(type) ? "" : "Pages: " + ValueOf("meterpagecount") + "\n");
     if (COsFile::WriteFile(file.c_str(), text.c_str()) != OS_STS_SUCCESS)

@@ -68,14 +68,8 @@ extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* t
         return COsXmlTask::ReportStatusSuccess();
     }
 
-    COsXmlTask reply(nullptr, static_cast<uint32_t>(65536 + reports.size()));
-    const int id = COsXmlTask::GetTaskId(task);
-    reply.StartTask(id, id, status.c_str(), nullptr);
-    if (!reports.empty())
-        reply.AddPassThrough(reports.c_str());
-    reply.FinalizeTask();
     const std::lock_guard lock(module->lock);
     std::string& kept = module->replies[std::this_thread::get_id()];
-    kept = reply.GetTaskBuffer();
+    kept = Reply(task, status, reports);
     return kept.c_str();
 }

@@ -1,12 +1,14 @@
 #pragma once
 // The simulated scanner's pipes. "Out" and "in" are seen from the computer.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
 
 constexpr uint16_t kScannerVendor = 0xfeed;
 constexpr uint16_t kScannerProduct = 0x1000;
+constexpr char kScannerIds[] = "<vid>0xfeed</vid>\n<pid>0x1000</pid>\n";
 constexpr char kScannerMaker[] = "Pilvo";
 constexpr char kScannerModel[] = "Demo 1000";
 
@@ -36,6 +38,11 @@ constexpr PipeFacts kPipes[] = {
     {Pipe::EventIn,    "bulkinterrupt",    0x86, 0},
 };
 // clang-format on
+
+constexpr const PipeFacts& FactsOf(Pipe pipe)
+{
+    return *std::ranges::find(kPipes, pipe, &PipeFacts::pipe);
+}
 
 // Images and streams travel as messages of this size, but for the last one.
 constexpr size_t kImageMessageBytes = 1 << 20;
