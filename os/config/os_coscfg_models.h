@@ -21,3 +21,8 @@ inline constexpr const char* kOsCfgWithoutConstants[] = {
     "zor_ilmera", "zor_jorvas", "zor_kestrim", "zor_kolvar", "zor_lumbrek", "zor_mirdal", "zor_nostrel",
     "zor_ombrik", "zor_pardon", "zor_ralvik",  "zor_selmor", "zor_tarvok",  "zor_umbrel", "zor_vardim",
 };
+
+// Its buttons are watched, and it is paired, over USB only, although it has network wires.
+inline constexpr char kOsCfgUsbOnlyModel[] = "zor_ombrik";
+// Its settings document doesn't tell the serial number; its status document does.
+inline constexpr char kOsCfgIdentifiedByStatusModel[] = "zor_abrisk";
