@@ -37,8 +37,7 @@ std::string DbProfilePath(EOSPATH kind, const char* name)
 
 const char* DbFileName(const char* path)
 {
-    const char* const slash = strrchr(path, '/');
-    return slash ? slash + 1 : path;
+    return path + (std::string_view(path).find_last_of("/\\") + 1);
 }
 
 bool DbFiles::Next()

@@ -18,7 +18,7 @@ std::string DbProfileTime();  // now, as the driver's own profiles have it for t
 
 // The path of a folder, or of a file in it.
 std::string DbProfilePath(EOSPATH kind, const char* name = nullptr);
-const char* DbFileName(const char* path);  // the part behind the last '/'
+const char* DbFileName(const char* path);  // the part behind the last slash or backslash
 
 // The entries of a folder that match a pattern: for (DbFiles file(pattern); file.Next();) ... file.Info()
 class DbFiles {

@@ -136,13 +136,22 @@ EDEVSTS CDevImpl::OpenModules()
 EDEVSTS CDevImpl::OpenDriverEvent()
 {
     DevEvents& events = m_pod->events;
-    OsTimeRecord now;
-    char time[32];
-    COsTime::GetSystemTime(&now);
-    COsTime::GetStringTime(&now, time, sizeof time);
-    COsString::SStrPrintf(events.name, sizeof events.name, "DriverEvent_%s", time);
-    if (events.event && events.event->SimpleEventOpen(events.name, true) == OS_STS_SUCCESS)
-        return DEV_STS_SUCCESS;
+    constexpr char kPrefix[] = "DriverEvent_";
+    constexpr int kAttempts = 1000;
+    COsSync::EventRemoveAbandoned(kPrefix);
+    for (int attempt = 0; events.event && attempt < kAttempts; ++attempt) {
+        OsTimeRecord now;
+        char time[32];
+        COsTime::GetSystemTime(&now);
+        COsTime::GetStringTime(&now, time, sizeof time);
+        COsString::SStrPrintf(events.name, sizeof events.name, "%s%s", kPrefix, time);
+        const EOSSTS created = events.event->EventCreateExclusive(events.name);
+        if (created == OS_STS_SUCCESS)
+            return DEV_STS_SUCCESS;
+        if (created != OS_STS_FILE_ALREADYEXISTS)
+            break;
+        COsTime::Sleep(1, OS_UNIT, __LINE__);  // another application has opened in this millisecond
+    }
     OsLogError("EventCreate failed...");
     return DEV_STS_FAIL;
 }

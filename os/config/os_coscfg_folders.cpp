@@ -16,6 +16,7 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -327,6 +328,7 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
         if (const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE); !home.empty())
             root = FolderJoin(home, ".scannerlogs");
     root = FolderJoin(root, values.m_szRootDirectory);
+    OsPathAddSharedRoot(root);
     FolderOut(brandrootout, brandrootsize, FolderJoin(root, kFolderOwnBrand));
     if (rootout) {
         if (found.brandfrompath && OsCfgLower(root).find(OsCfgLower(found.brand)) == std::string::npos)

@@ -17,6 +17,7 @@
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -129,10 +130,18 @@ OsIniFile* OsIniCache::Find(const std::string& file)
     return nullptr;
 }
 
+OsOpenedFile OsIniCache::Open(const OsIniFile& profile, int openflags)
+{
+    OsOpenedFile file = OsPathOpen(profile.strFile.c_str(), openflags, 0666, OS_PATHFLAG_QUIET);
+    if (!file && errno == kOsPathRefused)
+        Say(OS_LOG_ERROR, "path refused...", profile.strFile);
+    return file;
+}
+
 // Reads a file's lines. False when it can't be read; the entry then stays as it is.
 bool OsIniCache::Load(OsIniFile& profile)
 {
-    const OsDescriptor file(open(profile.strFile.c_str(), O_RDONLY | O_CLOEXEC));
+    const OsOpenedFile file = Open(profile, O_RDONLY | O_NONBLOCK);
     struct stat info;
     if (!file || fstat(file.Get(), &info) != 0 || !S_ISREG(info.st_mode)) {
         Say(OS_LOG_DEBUG, "profile fopen failed...", profile.strFile);
@@ -172,12 +181,13 @@ bool OsIniCache::Write(OsIniFile& profile)
     if (!profile.blChanged)
         return true;
     const OsCancelOff whole;
-    const int file = open(profile.strFile.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+    OsOpenedFile opened = Open(profile, O_WRONLY | O_CREAT);
+    const int file = opened.descriptor.Release();
     if (file < 0) {
         Say(OS_LOG_DEBUG, "fail: open failed...", profile.strFile);
         return false;
     }
-    if (!profile.strFile.starts_with(m_owner.szProtected)) {
+    if (opened.created && !profile.strFile.starts_with(m_owner.szProtected)) {
         [[maybe_unused]] const int ignored = fchown(file, m_owner.uid, m_owner.gid);
         COsFile::SetAccessWorld(nullptr, file);
     }
@@ -205,7 +215,8 @@ OsIniFile* OsIniCache::Obtain(const std::string& file, bool keepedits)
 {
     if (OsIniFile* const profile = Find(file)) {
         struct stat info;
-        if (stat(file.c_str(), &info) == 0 && IniStampOf(info) != profile->stamp && !(profile->blChanged && keepedits)) {
+        if (OsPathStat(file.c_str(), &info, OS_PATHFLAG_QUIET) == 0 && IniStampOf(info) != profile->stamp &&
+            !(profile->blChanged && keepedits)) {
             if (profile->blChanged)
                 Say(OS_LOG_SERIOUS, "we're reloading over a dirty profile...", "");
             Load(*profile);

@@ -10,6 +10,7 @@
 #include <sys/types.h>
 
 #include "os/core/os_def.h"
+#include "os/files/os_sharedpath.h"
 
 struct OsIniStamp {
     int64_t i64Seconds = 0;
@@ -59,6 +60,7 @@ private:
         char szProtected[512] = "";  // files below this folder belong to the administrator
     };
     static Owner FindOwner();
+    OsOpenedFile Open(const OsIniFile& profile, int openflags);
     bool Load(OsIniFile& file);
 
     Owner m_owner;

@@ -17,6 +17,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -534,16 +535,25 @@ void PathReplaceSerial(PathText& path, const char* find, const char* put)
     path.Replace(find, safe.Get());
 }
 
+// A model's folder is named in files that everybody can write, and holds libraries: it must be one name.
+bool PathIsBadModel(const char* find, const char* put)
+{
+    if (!find || !put || strcmp(find, "XMODELDIRX") != 0 || (!strpbrk(put, "/\\") && strcmp(put, "..") != 0))
+        return false;
+    OsLogError("not the name of a model's folder...<%s>", put);
+    return true;
+}
+
 // Leaves paths alone that are still open ("XMODELDIRX", "{...}"), and those right below '/', which only come out while
 // the configuration isn't there yet.
-void PathCreateFolder(std::string_view folder)
+void PathCreateFolder(std::string_view folder, bool anywhere = false)
 {
     char path[kPathSize];
     path[folder.copy(path, sizeof path - 1)] = 0;
     for (const char* const open : {"XMODELDIRX", "XSERIALNUMBERX", "XBRANDX", "{"})
         if (strstr(path, open))
             return;
-    if (!*path || !strchr(path + 1, '/') || PathExists(path))
+    if (!*path || (!anywhere && !strchr(path + 1, '/')) || PathExists(path))
         return;
     COsFile::Create(path);
 }
@@ -570,6 +580,9 @@ EOSSTS COsCfg::GetPath(char* path, size_t size, EOSPATH kind, const char* find1,
         return OS_STS_FAIL;
     }
 
+    if (PathIsBadModel(find1, put1) || PathIsBadModel(find2, put2))
+        return OS_STS_FAIL;
+
     const PathRule& rule = kPathRules[kind - 1];
     OsCfgOnceText<kPathSize>& once = s_pathOnce[kind - 1];
     if (const char* const kept = once.Get()) {
@@ -587,8 +600,11 @@ EOSSTS COsCfg::GetPath(char* path, size_t size, EOSPATH kind, const char* find1,
     strcpy(result, text.Get());
     COsFile::PathNormalize(result, '/');
 
+    if (kind == OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY)
+        OsPathAddSharedRoot(result);
+    // A folder that somebody has chosen may lie anywhere.
     if (rule.flags & kCreated)
-        PathCreateFolder(result);
+        PathCreateFolder(result, /*anywhere=*/std::string_view(rule.text).starts_with("<profiles") && *GetZorProfilesDir());
     if (rule.flags & kFolderCreated)
         PathCreateFolder(OsCfgFolderOf(result));
     // While no folders are created, a folder on the way may be missing; ask again later.

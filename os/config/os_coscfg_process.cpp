@@ -29,6 +29,7 @@ struct ProcessPath {
 constexpr ProcessPath s_ospathlookup[] = {
 #define OS_CFG_PATH(number, symbol) {"OS_PATH_" #symbol, OS_PATH_##symbol},
 #include "os/config/os_coscfg_paths.inc"
+#include "os/files/os_sharedpath.h"
 #undef OS_CFG_PATH
 };
 static_assert(sizeof(s_ospathlookup) / sizeof(s_ospathlookup[0]) == OS_PATH_LAST + 1);
@@ -109,9 +110,9 @@ void COsCfg::GetModuleName(const void* address, char* path, size_t size, bool lo
 EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
 {
     struct stat info;
-    if (!path || stat(path, &info) != 0) {
+    if (!path || OsPathStat(path, &info) != 0) {
         OsLogDebug("file not found...<%s>", path ? path : "");
-        return OS_STS_FAIL;
+        return path ? OsPathFailure(OS_STS_FAIL) : OS_STS_FAIL;
     }
 
     constexpr mode_t read = S_IRUSR | S_IRGRP, write = S_IWUSR | S_IWGRP, execute = S_IXUSR | S_IXGRP;
@@ -124,9 +125,9 @@ EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
     case OS_FILEACCESS_EXECUTE: mode = old | execute; break;
     default: OsLogSerious("unrecognized a_eosfileaccess...%d", access); return OS_STS_FAIL;
     }
-    if (mode != old && chmod(path, mode) != 0) {
+    if (mode != old && OsPathChmod(path, mode) != 0) {
         OsLogDebug("chmod failed...<%s>", path);
-        return OS_STS_FAIL;
+        return OsPathFailure(OS_STS_FAIL);
     }
     return OS_STS_SUCCESS;
 }

@@ -21,6 +21,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "os/net/os_cossocket.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusbenum.h"
@@ -176,6 +177,15 @@ void ServicesFindLogFile(ServicesIdentity& identity)
                        OsCfgElement(s_szOsServicesArguments, "callersuniquename").substr(0, 63).c_str());
 }
 
+// Before the first file is touched: paths below these folders are walked with care.
+void ServicesNameDataFolders()
+{
+    char folder[512];
+    COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY);
+    OsPathAddSharedRoot(folder);
+    OsPathAddSharedRoot(OsCfgElement(s_szOsServicesArguments, "rootpath"));
+}
+
 bool ServicesInherit(ServicesIdentity& identity)
 {
     switch (identity.eoscfgentity) {
@@ -246,6 +256,7 @@ void OsServicesStart(const char* arguments, int logcollector)
     ServicesIdentity identity = ServicesIdentify();
     if (!g_posmem)
         g_posmem = OsNew<COsMem>(OS_MEMMETHOD_GLOBALALLOC, 1);
+    ServicesNameDataFolders();
     identity.iLogLevel |= debug;
     if (!ServicesInherit(identity))
         return;

@@ -12,6 +12,7 @@
 #include <cctype>
 
 #include "os/core/os_guards.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -44,7 +45,7 @@ ssize_t CfgReadUpTo(int descriptor, char* buffer, size_t size)
 ssize_t OsCfgReadText(const char* path, char* buffer, size_t size)
 {
     buffer[0] = 0;
-    const OsDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    const OsOpenedFile file = OsPathOpen(path, O_RDONLY);
     return !file ? -1 : CfgReadUpTo(file.Get(), buffer, size);
 }
 

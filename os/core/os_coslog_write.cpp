@@ -15,7 +15,7 @@
 #include "os/core/os_cosmem.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
-#include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -65,30 +65,18 @@ void LogWriteAll(int file, const char* text, size_t length)
 // Opens for appending. What it creates is for everybody; the umask belongs to the process and stays.
 int LogOpenAppend(const LogTarget& target)
 {
-    const char* const path = target.path.c_str();
-    int flags = O_WRONLY | O_APPEND | O_CLOEXEC;
-    // Everybody may write to that folder: follow no link, and don't wait for the reader of a pipe.
-    const bool shared = target.path == kLogLastResort;
-    if (shared)
-        flags |= O_NOFOLLOW | O_NONBLOCK;
-    int file = open(path, flags);
-    if (file < 0 && errno == ENOENT) {
-        file = open(path, flags | O_CREAT, 0666);
-        if (file >= 0)
-            fchmod(file, 0666);
-    }
-    struct stat status {};
-    if (file < 0 || fstat(file, &status) != 0)
-        return file;
-    if (shared && !S_ISREG(status.st_mode)) {
-        close(file);
+    // Everybody may write to the folder of the last resort, too: follow no link, and don't wait for the reader of a pipe.
+    const bool lastresort = target.path == kLogLastResort;
+    const int flags = O_WRONLY | O_APPEND | O_CREAT | (lastresort ? O_NOFOLLOW | O_NONBLOCK : 0);
+    OsOpenedFile file = OsPathOpen(target.path.c_str(), flags, 0666, OS_PATHFLAG_QUIET);
+    if (struct stat status; file && lastresort && (fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)))
         return -1;
+    if (file.created) {
+        fchmod(file.Get(), 0666);
+        if (target.uid != static_cast<uid_t>(-1))
+            (void)!fchown(file.Get(), target.uid, target.gid);
     }
-    if (target.uid == static_cast<uid_t>(-1))
-        return file;
-    if (status.st_uid != target.uid || status.st_gid != target.gid)
-        (void)!fchown(file, target.uid, target.gid);
-    return file;
+    return file.descriptor.Release();
 }
 
 }  // namespace
@@ -321,8 +309,6 @@ int COsLogImpl::Open(const LogTarget*& target)
         target = &UseLastResort();
         file = LogOpenAppend(*target);
     }
-    if (file >= 0)
-        COsFile::SetAccessWorld(nullptr, file);
     return file;
 }
 

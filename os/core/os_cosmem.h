@@ -59,12 +59,13 @@ enum EOSSHAREDLOCK : int32_t {
 // Flags of SharedAlloc; other bits have no effect.
 enum EOSSHAREDFLAG : int32_t {
     OS_SHAREDFLAG_NOPAGEFILE = 0x4,
-    OS_SHAREDFLAG_READONLY = 0x10,   // with OPEN
-    OS_SHAREDFLAG_RESIZE = 0x20,     // with OPEN for writing: bring the file to the requested size
-    OS_SHAREDFLAG_PRIVATE = 0x40,    // copy on write
-    OS_SHAREDFLAG_CUTONFREE = 0x80,  // cut the file to its logical length when the block is released
-    OS_SHAREDFLAG_UNLINK = 0x800,    // remove the file from its folder right after opening
-    OS_SHAREDFLAG_QUIET = 0x1000,    // a failure writes no memory dump
+    OS_SHAREDFLAG_READONLY = 0x10,    // with OPEN
+    OS_SHAREDFLAG_RESIZE = 0x20,      // with OPEN for writing: bring the file to the requested size
+    OS_SHAREDFLAG_PRIVATE = 0x40,     // copy on write
+    OS_SHAREDFLAG_CUTONFREE = 0x80,   // cut the file to its logical length when the block is released
+    OS_SHAREDFLAG_UNLINK = 0x800,     // remove the file from its folder right after opening
+    OS_SHAREDFLAG_QUIET = 0x1000,     // a failure writes no memory dump
+    OS_SHAREDFLAG_OWNUSER = 0x10000,  // a file that no other user can write; anybody else's counts as missing
 };
 
 // The level word of Alloc and Free: OS_LOG_MEMORY for heap blocks, OS_LOG_MEMORYVIRTUAL for whole pages; this bit marks

@@ -16,6 +16,7 @@
 #include "os/core/os_cosmemimpl.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -117,13 +118,6 @@ bool SharedIsNull(const void* a_pvMem, const char* a_szFile, int a_iLine)
     return true;
 }
 
-bool SharedIsBelowRoot(const char* path)
-{
-    const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
-    const size_t length = strlen(root);
-    return length && !strncmp(path, root, length) && (path[length] == '/' || root[length - 1] == '/');
-}
-
 bool SharedLockFile(int file, short type)
 {
     struct flock lock {};
@@ -138,7 +132,7 @@ void SharedCloseFile(const OsMemInfo& info, const char* path)
 {
     if (info.flags & OS_MEMINFO_TEMPORARY) {
         if (!(info.flags & OS_MEMINFO_UNLINKED))
-            unlink(path);
+            OsPathUnlink(path);
     } else if (info.flags & OS_MEMINFO_CUT && SharedFileSize(info.file) > info.size &&
                ftruncate(info.file, static_cast<off_t>(info.size)) != 0) {
         OsLogSerious("mem>>> ftruncate64 failed...%llu <%s>", static_cast<unsigned long long>(info.size), path);
@@ -175,7 +169,7 @@ int SharedInfoFlags(const SharedRequest& request)
 EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
 {
     struct stat status {};
-    const bool existed = stat(request.path, &status) == 0;
+    const bool existed = OsPathStat(request.path, &status) == 0;
     const bool open = request.kind == OS_SHAREDALLOC_OPEN;
     if (request.kind < OS_SHAREDALLOC_CREATE || request.kind > OS_SHAREDALLOC_PAGEFILE) {
         OsLogSerious("mem>>> Unrecognized a_eossharedalloc...<%d>", request.kind);
@@ -186,25 +180,24 @@ EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
 
     const bool readonly = info.flags & OS_MEMINFO_READONLY;
     const SharedKind kind = readonly ? SharedKind{"r", O_RDONLY} : kSharedKinds[request.kind];
-    info.file = ::open(request.path, kind.flags | O_CLOEXEC, 0666);
+    const bool ownuser = request.flags & OS_SHAREDFLAG_OWNUSER;
+    OsOpenedFile file = ownuser ? OsPathOpenPrivate(request.path, kind.flags) : OsPathOpen(request.path, kind.flags);
+    info.file = file.descriptor.Release();
     if (info.file < 0) {
         OsLogSerious("mem>>> fopen64 failed...<%s> <%s>", request.path, kind.mode);
         return OS_STS_FAIL;
     }
     if (!(kind.flags & O_TRUNC))
         fstat(info.file, &status);
-    // A file that was only opened keeps its owner; a reader must not give away a library or a host program.
-    if (!open)
+    if (file.created && !ownuser)
         OsGiveToUser(info.file);
     if (request.flags & OS_SHAREDFLAG_UNLINK) {
-        unlink(request.path);
+        OsPathUnlink(request.path);
         info.flags |= OS_MEMINFO_UNLINKED;
     }
 
     info.size = request.bytes;
     if (open) {
-        if (SharedIsBelowRoot(request.path))
-            COsFile::SetAccessWorld(request.path);
         if (!status.st_size) {
             OsLogSerious("mem>>> attempt to open a 0-length shared memory file...<%s>", request.path);
             return OS_STS_NODATA;
@@ -481,11 +474,13 @@ EOSSTS COsMem::SharedSync(const void* a_pvMem)
         return OS_STS_SUCCESS;
     const int result = msync(SharedFirstPage(info), SharedSpan(info), MS_SYNC | MS_INVALIDATE);
     const int error = result ? errno : 0;
-    const OsDescriptor report(open("error", O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    const OsOpenedFile report = OsPathOpen("error", O_RDWR | O_CREAT | O_TRUNC | O_NOFOLLOW);
     if (!report)
         return OS_STS_SUCCESS;
-    OsGiveToUser(report.Get());
-    COsFile::SetAccessWorld(nullptr, report.Get());
+    if (report.created) {
+        OsGiveToUser(report.Get());
+        COsFile::SetAccessWorld(nullptr, report.Get());
+    }
     dprintf(report.Get(), ">>> %d %d %s\r\n", result, error, strerror(error));
     return OS_STS_SUCCESS;
 }

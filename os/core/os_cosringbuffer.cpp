@@ -118,7 +118,7 @@ EOSSTS COsRingBuffer::Create(const char* a_szName, bool a_blWriter, int a_iSize)
     const int total = RoundUp(a_iSize) + BufferOverhead();
     m_pucMemory = g_posmem ? static_cast<unsigned char*>(g_posmem->SharedAlloc(
                                  OS_SHAREDALLOC_TEMPORARY, a_szName, static_cast<uint64_t>(total), 0, total,
-                                 OS_SHAREDLOCK_LOCK, OS_SHAREDFLAG_NOPAGEFILE, OS_UNIT, __LINE__))
+                                 OS_SHAREDLOCK_LOCK, OS_SHAREDFLAG_NOPAGEFILE | OS_SHAREDFLAG_OWNUSER, OS_UNIT, __LINE__))
                            : nullptr;
     if (!m_pucMemory) {
         OsLogError("unable to create the memory");
@@ -146,9 +146,10 @@ EOSSTS COsRingBuffer::Connect(const char* a_szName, bool a_blWriter)
         OsLogError("memory already created or connected to");
         return OS_STS_FAIL;
     }
-    m_pucMemory = g_posmem ? static_cast<unsigned char*>(g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, a_szName, 0, 0, 0,
-                                                                               OS_SHAREDLOCK_NONE, 0, OS_UNIT, __LINE__))
-                           : nullptr;
+    m_pucMemory =
+        g_posmem ? static_cast<unsigned char*>(g_posmem->SharedAlloc(
+                       OS_SHAREDALLOC_OPEN, a_szName, 0, 0, 0, OS_SHAREDLOCK_NONE, OS_SHAREDFLAG_OWNUSER, OS_UNIT, __LINE__))
+                 : nullptr;
     OsMemSettings settings{};
     if (!m_pucMemory || g_posmem->GetSettings(static_cast<const void*>(m_pucMemory), &settings, false) != OS_STS_SUCCESS) {
         OsLogError("unable to map view of file");

@@ -37,6 +37,11 @@ static bool SyncIsNameBuffer(const char* name, size_t size)
     return false;
 }
 
+static OsSyncExisting SyncExisting(bool fresh)
+{
+    return fresh ? OsSyncExisting::Replace : OsSyncExisting::Join;
+}
+
 COsSync::COsSync() : m_possyncimpl(OsNew<COsSyncImpl>()) {}
 
 COsSync::~COsSync()
@@ -47,7 +52,13 @@ COsSync::~COsSync()
 EOSSTS COsSync::EventCreate(const char* a_szName, const char* a_szGroup, bool a_blFresh, bool a_blReportMissing)
 {
     SYNC_FORWARD(OS_STS_FAIL);
-    return m_possyncimpl->Create(OS_SYNCTYPE_EVENT, a_szName, a_szGroup, a_blFresh, a_blReportMissing);
+    return m_possyncimpl->Create(OS_SYNCTYPE_EVENT, a_szName, a_szGroup, SyncExisting(a_blFresh), a_blReportMissing);
+}
+
+EOSSTS COsSync::EventCreateExclusive(const char* a_szName)
+{
+    SYNC_FORWARD(OS_STS_FAIL);
+    return m_possyncimpl->Create(OS_SYNCTYPE_EVENT, a_szName, nullptr, OsSyncExisting::Refuse, true);
 }
 
 EOSSTS COsSync::EventOpen(const char* a_szName, bool a_blReportMissing)
@@ -135,7 +146,7 @@ void COsSync::SimpleEventClose()
 EOSSTS COsSync::MutexCreate(const char* a_szName, const char* a_szGroup, bool a_blFresh)
 {
     SYNC_FORWARD(OS_STS_FAIL);
-    return m_possyncimpl->Create(OS_SYNCTYPE_MUTEX, a_szName, a_szGroup, a_blFresh, true);
+    return m_possyncimpl->Create(OS_SYNCTYPE_MUTEX, a_szName, a_szGroup, SyncExisting(a_blFresh), true);
 }
 
 EOSSTS COsSync::MutexOpen(const char* a_szName, bool a_blReportMissing)

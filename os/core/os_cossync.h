@@ -55,6 +55,10 @@ public:
 
     // Unnamed without a name, a group member with name and group. fresh: delete an existing file of the name first.
     EOSSTS EventCreate(const char* a_szName, const char* a_szGroup, bool a_blFresh, bool a_blReportMissing);
+    // OS_STS_FILE_ALREADYEXISTS when the name's file exists, whoever owns it.
+    EOSSTS EventCreateExclusive(const char* a_szName);
+    // Removes the files of this user's events with such names in which no living process is registered.
+    static void EventRemoveAbandoned(const char* a_szPrefix);
     EOSSTS EventOpen(const char* a_szName, bool a_blReportMissing);
     // Takes the signal. OS_STS_TIMEOUT, or OS_STS_PROCESSEXITED when the watched process has ended. The name, if wanted,
     // is that of the event that fired. A creator in a group takes the signal of any member, also one that it made itself

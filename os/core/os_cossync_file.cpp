@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -16,6 +17,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 static const char* SyncTypeName(EOSSYNCTYPE type)
 {
@@ -36,8 +38,8 @@ static std::string SyncMemberPath(EOSSYNCTYPE type, const std::string& name)
 static bool SyncIsSameFile(int descriptor, const char* path)
 {
     struct stat ours, there;
-    return fstat(descriptor, &ours) == 0 && lstat(path, &there) == 0 && ours.st_dev == there.st_dev &&
-           ours.st_ino == there.st_ino;
+    return fstat(descriptor, &ours) == 0 && OsPathStat(path, &there, OS_PATHFLAG_ITSELF) == 0 &&
+           ours.st_dev == there.st_dev && ours.st_ino == there.st_ino;
 }
 
 // One process at a time prepares a record or joins it: else two first users would both initialise its mutex.
@@ -56,10 +58,12 @@ private:
     int m_descriptor;
 };
 
-EOSSTS COsSyncImpl::Create(EOSSYNCTYPE type, const char* name, const char* group, bool fresh, bool reportmissing)
+EOSSTS COsSyncImpl::Create(EOSSYNCTYPE type, const char* name, const char* group, OsSyncExisting existing,
+                           bool reportmissing)
 {
     const OsCancelOff whole;
-    OsLogDebug("sync>>> Create(%s,%s,%s,%d)", SyncTypeName(type), name ? name : "null", group ? group : "null", fresh);
+    OsLogDebug("sync>>> Create(%s,%s,%s,%d)", SyncTypeName(type), name ? name : "null", group ? group : "null",
+               existing == OsSyncExisting::Replace);
     const bool isnamed = name && name[0];
     const bool isgrouped = group && group[0];
     if (isgrouped && !isnamed) {
@@ -81,16 +85,18 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE type, const char* name, const char* group
     m_groupname = isgrouped ? group : "";
     m_struct = isgrouped ? OS_SYNCSTRUCT_GROUP : isnamed ? OS_SYNCSTRUCT_NAMED : OS_SYNCSTRUCT_UNNAMED;
 
+    EOSSTS status;
     if (m_struct == OS_SYNCSTRUCT_UNNAMED) {
         m_record = std::make_shared<OsSyncGroup>();
         OsSyncInitialize(*m_record, false);
-        if (Register(OS_SYNCMODE_CREATE, true) == OS_STS_SUCCESS)
-            return OS_STS_SUCCESS;
-    } else if (CreateRecord(fresh, reportmissing) == OS_STS_SUCCESS) {
-        return OS_STS_SUCCESS;
+        status = Register(OS_SYNCMODE_CREATE, true);
+    } else {
+        status = CreateRecord(existing, reportmissing);
     }
+    if (status == OS_STS_SUCCESS)
+        return status;
     Close();
-    return OS_STS_FAIL;
+    return existing == OsSyncExisting::Refuse && status == OS_STS_FILE_ALREADYEXISTS ? status : OS_STS_FAIL;
 }
 
 EOSSTS COsSyncImpl::Open(EOSSYNCTYPE type, const char* name, bool reportmissing)
@@ -120,7 +126,7 @@ EOSSTS COsSyncImpl::Open(EOSSYNCTYPE type, const char* name, bool reportmissing)
 }
 
 // A group's file is joined as it is. A named one that still has a live user is joined as by an opener, else made anew.
-EOSSTS COsSyncImpl::CreateRecord(bool fresh, bool reportmissing)
+EOSSTS COsSyncImpl::CreateRecord(OsSyncExisting existing, bool reportmissing)
 {
     const std::string folder = SyncCommonFolder();
     if (folder.empty()) {
@@ -130,11 +136,12 @@ EOSSTS COsSyncImpl::CreateRecord(bool fresh, bool reportmissing)
     COsFile::Create(folder.c_str());
     const bool isgroup = m_struct == OS_SYNCSTRUCT_GROUP;
     m_path = isgroup ? folder + "/group_" + m_groupname : SyncMemberPath(m_type, m_name);
-    if (!isgroup && fresh)
-        unlink(m_path.c_str());
+    const bool exclusive = existing == OsSyncExisting::Refuse;
+    if (!isgroup && existing == OsSyncExisting::Replace)
+        OsPathUnlink(m_path.c_str());
 
     for (;;) {
-        if (!isgroup && access(m_path.c_str(), F_OK) == 0) {
+        if (!isgroup && !exclusive && COsFile::Exists(m_path.c_str())) {
             OsLogDebug("sync>>> open existing %s", m_path.c_str());
             const EOSSTS joined = JoinRecord(reportmissing, true);
             if (joined != OS_STS_FILE_NOTFOUND) {
@@ -144,7 +151,9 @@ EOSSTS COsSyncImpl::CreateRecord(bool fresh, bool reportmissing)
         }
 
         OsLogDebug("sync>>> creating %s", m_path.c_str());
-        if (!OpenRecord(true)) {
+        if (!OpenRecord(exclusive ? O_CREAT | O_EXCL : O_CREAT)) {
+            if (errno == EEXIST)
+                return OS_STS_FILE_ALREADYEXISTS;
             OsLogError("sync>>> fopen failed...<%s>", m_path.c_str());
             return OS_STS_FAIL;
         }
@@ -172,7 +181,7 @@ EOSSTS COsSyncImpl::JoinRecord(bool reportmissing, bool removestale)
     const EOSLOGFLAG level = reportmissing ? OS_LOG_ERROR : OS_LOG_DEBUG;
     const bool logsmissing = reportmissing || OsLogIsDebug();
     OsLogDebug("sync>>> opening %s", m_path.c_str());
-    if (!OpenRecord(false)) {
+    if (!OpenRecord(0)) {
         if (errno != ENOENT) {
             OsLogError("sync>>> fopen failed...<%s>", m_path.c_str());
             return OS_STS_FAIL;
@@ -191,7 +200,7 @@ EOSSTS COsSyncImpl::JoinRecord(bool reportmissing, bool removestale)
             status = OsSyncIsUsed(*m_record) ? Register(OS_SYNCMODE_OPEN, reportmissing) : OS_STS_FILE_NOTFOUND;
         if (status == OS_STS_FILE_NOTFOUND && removestale && SyncIsSameFile(m_file.Get(), m_path.c_str())) {
             OsLogDebug("removing event file - it has all stale entries <%s>", m_path.c_str());
-            if (unlink(m_path.c_str()) != 0 && errno != ENOENT) {
+            if (OsPathUnlink(m_path.c_str()) != 0 && errno != ENOENT) {
                 OsLogError("unable to remove file that is all stale %d %s", OS_STS_FAIL, m_path.c_str());
                 status = OS_STS_FAIL;
             }
@@ -208,24 +217,14 @@ EOSSTS COsSyncImpl::JoinRecord(bool reportmissing, bool removestale)
     return status;
 }
 
-// Opens the file m_path; with create, a missing one is made, and then it is ours to delete.
-bool COsSyncImpl::OpenRecord(bool create)
+// Opens the file m_path; one that this makes is ours to delete. Who can write to a record can steer the code that locks its
+// mutex, so only this user's own files count.
+bool COsSyncImpl::OpenRecord(int createflags)
 {
-    constexpr int kFlags = O_RDWR | O_CLOEXEC | O_NOFOLLOW;
-    m_created = false;
-    for (;;) {
-        m_file.Reset(open(m_path.c_str(), kFlags));
-        if (m_file || errno != ENOENT || !create)
-            return static_cast<bool>(m_file);
-        m_file.Reset(open(m_path.c_str(), kFlags | O_CREAT | O_EXCL, 0666));
-        if (m_file) {
-            fchmod(m_file.Get(), 0666);  // for every user, whatever the mask of this process
-            m_created = true;
-            return true;
-        }
-        if (errno != EEXIST)
-            return false;
-    }
+    OsOpenedFile file = OsPathOpenPrivate(m_path.c_str(), O_RDWR | createflags);
+    m_created = file.created;
+    m_file = std::move(file.descriptor);
+    return static_cast<bool>(m_file);
 }
 
 // The caller holds the file's lock. A file that is too short was left by a creator that did not get far.
@@ -260,8 +259,8 @@ EOSSTS COsSyncImpl::LinkToGroup()
 {
     m_link = SyncMemberPath(m_type, m_name);
     OsLogDebug("sync>>> linking <%s> to <%s>", m_link.c_str(), m_path.c_str());
-    unlink(m_link.c_str());
-    if (link(m_path.c_str(), m_link.c_str()) == 0)
+    OsPathUnlink(m_link.c_str());
+    if (OsPathLink(m_path.c_str(), m_link.c_str()) == 0)
         return OS_STS_SUCCESS;
     OsLogError("sync>>> link failed...<%s> <%s>", m_link.c_str(), m_path.c_str());
     OsLogError("sync>>> CreateGnuLink failed...");
@@ -347,12 +346,16 @@ bool COsSyncImpl::IsEntered() const
     return user.u64Pid == COsThread::GetProcessId() && user.u64Object == reinterpret_cast<uintptr_t>(this);
 }
 
-// An entry lives as long as its thread: that is now the one that waits, or that holds the mutex, not the one that opened
-// the object and may be gone.
+// An entry lives as long as its thread. When the one that opened the object is gone, the one that waits or holds the mutex
+// takes its place.
 void COsSyncImpl::Adopt()
 {
-    if (IsEntered())
-        m_record->ossyncpublic.aossyncobject[m_object].u64Tid = COsThread::GetThreadId();
+    if (!IsEntered())
+        return;
+    OsSyncObject& user = m_record->ossyncpublic.aossyncobject[m_object];
+    const uint64_t thread = COsThread::GetThreadId();
+    if (user.u64Tid != thread && m_struct != OS_SYNCSTRUCT_UNNAMED && !OsSyncIsAlive(user.u64Pid, user.u64Tid))
+        user.u64Tid = thread;
 }
 
 void COsSyncImpl::Unregister()
@@ -370,7 +373,7 @@ void COsSyncImpl::RemoveFile(std::string& path)
 {
     // After we were taken for dead somebody else may have put a file of his own there.
     if (!path.empty() && m_file && SyncIsSameFile(m_file.Get(), path.c_str()))
-        unlink(path.c_str());
+        OsPathUnlink(path.c_str());
     path.clear();
 }
 
@@ -380,6 +383,8 @@ void COsSyncImpl::Close()
     const OsCancelOff whole;
     if (m_record)
         OsLogDebugAt(OS_LOG_ENTRY, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this), m_path.c_str(), m_link.c_str());
+    if (m_record && m_object >= 0 && m_type == OS_SYNCTYPE_MUTEX)
+        Release();
     if (m_record && m_object >= 0 && m_struct != OS_SYNCSTRUCT_UNNAMED)
         Unregister();
     if (m_created)
@@ -403,4 +408,30 @@ void COsSyncImpl::Forget()
     m_created = false;
     m_object = -1;
     m_flag = -1;
+}
+
+// A creator that is still preparing its file holds the file's lock, or finds the file gone and makes another.
+static void SyncRemoveIfAbandoned(const char* path)
+{
+    const OsOpenedFile file = OsPathOpenPrivate(path, O_RDONLY);
+    if (!file)
+        return;
+    const SyncFileLock preparing(file.Get());
+    OsSyncPublic record{};
+    if (pread(file.Get(), &record, sizeof record, 0) < 0)
+        return;
+    const auto lives = [](const OsSyncObject& user) { return user.u64Pid && OsSyncIsAlive(user.u64Pid, 0); };
+    if (std::ranges::none_of(record.aossyncobject, lives) && SyncIsSameFile(file.Get(), path))
+        OsPathUnlink(path);
+}
+
+void COsSync::EventRemoveAbandoned(const char* a_szPrefix)
+{
+    const OsCancelOff whole;
+    const std::string pattern = SyncMemberPath(OS_SYNCTYPE_EVENT, a_szPrefix) + "*";
+    OsFileInfo info;
+    for (EOSSTS found = COsFile::FindFirst(pattern.c_str(), &info); found == OS_STS_SUCCESS;
+         found = COsFile::FindNext(&info))
+        SyncRemoveIfAbandoned(info.szPath);
+    COsFile::FindClose(&info);
 }

@@ -99,11 +99,14 @@ private:
     OsSyncGroup* m_group;
 };
 
+// What a create does when the name has a file already.
+enum class OsSyncExisting { Join, Replace, Refuse };
+
 class COsSyncImpl {
 public:
     ~COsSyncImpl() { Close(); }
 
-    EOSSTS Create(EOSSYNCTYPE type, const char* name, const char* group, bool fresh, bool reportmissing);
+    EOSSTS Create(EOSSYNCTYPE type, const char* name, const char* group, OsSyncExisting existing, bool reportmissing);
     EOSSTS Open(EOSSYNCTYPE type, const char* name, bool reportmissing);
     void Close();
 
@@ -119,10 +122,10 @@ public:
 
 private:
     // Opening a record and joining it
-    EOSSTS CreateRecord(bool fresh, bool reportmissing);
+    EOSSTS CreateRecord(OsSyncExisting existing, bool reportmissing);
     EOSSTS JoinRecord(bool reportmissing, bool removestale);
     EOSSTS LinkToGroup();
-    bool OpenRecord(bool create);
+    bool OpenRecord(int createflags);
     EOSSTS MapRecord(bool create);
     EOSSTS Register(EOSSYNCMODE mode, bool reportmissing);
     bool Enter(EOSSYNCMODE mode);

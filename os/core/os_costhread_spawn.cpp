@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
@@ -18,6 +19,7 @@
 #include "os/core/os_habits.h"
 #include "os/core/os_process.h"
 #include "os/core/os_user.h"
+#include "os/files/os_sharedpath.h"
 
 static constexpr const char* kSpawnTerminal = "/usr/bin/gnome-terminal";
 static constexpr size_t kSpawnArguments = 15;
@@ -51,10 +53,24 @@ static bool SpawnIsExecutable(const std::string& path, const char* program)
     }
     if (info.st_mode & 0555)
         return true;
-    if (info.st_mode == S_IFREG && chmod(path.c_str(), 0755) == 0)
+    if (info.st_mode == S_IFREG && OsPathChmod(path.c_str(), 0755) == 0)
         return true;
     OsLogError("Spawn: can't execute...<%s> <%s> 0%o", path.c_str(), program, info.st_mode);
     return false;
+}
+
+// The system lets the parent go on a moment before the new program has its command line; a search by name would miss it.
+static void SpawnAwaitCommandLine(pid_t pid)
+{
+    const std::string path = "/proc/" + std::to_string(pid) + "/cmdline";
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    do {
+        char first;
+        const OsDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file || read(file.Get(), &first, 1) != 0 || !OsGetProcessFacts(static_cast<unsigned long>(pid)).lives)
+            return;
+        usleep(100);
+    } while (std::chrono::steady_clock::now() < limit);
 }
 
 static void SpawnSetVariable(std::vector<std::string>& environment, const std::string& name, const std::string& value)
@@ -118,6 +134,7 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
                                    : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
     if (status != OS_STS_SUCCESS)
         return status;
+    SpawnAwaitCommandLine(m_pid);
     m_starttime = OsGetProcessFacts(static_cast<unsigned long>(m_pid)).starttime;
     OsLogDebug("Spawn: <%s> <%s>, pid=%llu", path.c_str(), program, RecordedProcessId());
     return OS_STS_SUCCESS;
@@ -174,7 +191,6 @@ struct SpawnDetachPlan {
     const char* path;
     char* const* arguments;
     char* const* environment;
-    std::string pidfile;
     int report;  // where the forked processes tell how it went; the exec closes it
     bool changesuser = false;
     uid_t user = 0;
@@ -201,20 +217,6 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
 {
     SpawnDetachTell(plan, step);
     _exit(1);
-}
-
-static void SpawnDetachWritePid(const char* path, pid_t pid)
-{
-    char digits[16];
-    char* begin = digits + sizeof digits;
-    for (; pid; pid /= 10)
-        *--begin = static_cast<char>('0' + pid % 10);
-    const int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
-    if (file < 0)
-        return;
-    while (write(file, begin, static_cast<size_t>(digits + sizeof digits - begin)) < 0 && errno == EINTR) {
-    }
-    close(file);
 }
 
 [[noreturn]] static void SpawnDetachProgram(const SpawnDetachPlan& plan)
@@ -251,7 +253,6 @@ static void SpawnDetachWritePid(const char* path, pid_t pid)
         SpawnDetachFail(plan, kDetachFork);
     if (pid == 0)
         SpawnDetachProgram(plan);
-    SpawnDetachWritePid(plan.pidfile.c_str(), pid);
     SpawnDetachTell(plan, kDetachStarted, pid);
     _exit(0);
 }
@@ -286,6 +287,13 @@ static void SpawnLogDetachFailure(const SpawnDetachReport& report, const char* p
     }
 }
 
+static void SpawnWritePid(pid_t pid)
+{
+    const std::string path = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/spawnpid");
+    if (const OsOpenedFile file = OsPathOpen(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW))
+        dprintf(file.Get(), "%d", pid);
+}
+
 EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* const* arguments, char* const* environment)
 {
     OsLogDebug("Spawn: detaching...");
@@ -295,8 +303,7 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
         OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), path.c_str());
         return OS_STS_FAIL;
     }
-    SpawnDetachPlan plan = {path.c_str(), arguments, environment,
-                            OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/spawnpid"), reportend.Get()};
+    SpawnDetachPlan plan = {path.c_str(), arguments, environment, reportend.Get()};
     if ((flags & OS_SPAWNFLAGS_LOGGEDINUSER) && getuid() == 0)
         SpawnFindUser(plan);
 
@@ -325,6 +332,7 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
             break;
         }
         m_pid = report.pid;
+        SpawnWritePid(report.pid);
         status = OS_STS_SUCCESS;
     }
     while (waitpid(intermediate, nullptr, 0) < 0 && errno == EINTR) {

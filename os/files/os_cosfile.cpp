@@ -12,11 +12,10 @@
 #include <climits>
 #include <cstring>
 
-#include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/core/os_user.h"
 #include "os/files/os_cosfileimpl.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -46,18 +45,19 @@ EOSSTS FileStatusFromErrno(int error)
 {
     switch (error) {
     case ENOENT: return OS_STS_FILE_NOTFOUND;
-    case EACCES: return OS_STS_FILE_ACCESSDENIED;
+    case EACCES:
+    case kOsPathRefused: return OS_STS_FILE_ACCESSDENIED;
     case EIO: return OS_STS_FILE_CREATEFAILED;
     case EAGAIN: return OS_STS_FILE_INUSE;
     default: return OS_STS_FAIL;
     }
 }
 
-// The installation's files are shared by all users of the machine.
-bool FileIsBelowRootPath(const char* path)
+// As access(R_OK) answers.
+int FileIsReadable(const char* path)
 {
-    const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
-    return *root && strncmp(path, root, strlen(root)) == 0;
+    const OsPathEnd end(path);
+    return end ? faccessat(end.Folder(), end.Name(), R_OK, 0) : -1;
 }
 
 }  // namespace
@@ -106,7 +106,9 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
     }
 
     Close();
-    const int readable = ::access(path, R_OK);
+    const int readable = FileIsReadable(path);
+    if (readable != 0 && errno == kOsPathRefused)
+        return OS_STS_FILE_ACCESSDENIED;
     if (open == OS_FILEOPEN_EXISTING && readable != 0) {
         OsLogDebug("access failed...%d <%s>", readable, path);
         return errno == ENOENT ? OS_STS_FILE_NOTFOUND : errno == EACCES ? OS_STS_FILE_ACCESSDENIED : OS_STS_FAIL;
@@ -126,14 +128,14 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
     const auto openfile = [&] {
         if (mode.flags == -1) {
             errno = EINVAL;
-            return -1;
+            return OsOpenedFile();
         }
-        return ::open(path, (mode.flags & ~withheld) | O_CLOEXEC, 0666);
+        return OsPathOpen(path, mode.flags & ~withheld);
     };
-    OsDescriptor file(openfile());
+    OsOpenedFile file = openfile();
     if (!file && errno == ENOENT && open == OS_FILEOPEN_EXISTING && access != OS_FILEACCESS_READ) {
         mode = FileModeOf(OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE);  // it vanished since the look at it
-        file.Reset(openfile());
+        file = openfile();
     }
     if (!file) {
         const int error = errno;
@@ -146,14 +148,10 @@ EOSSTS COsFile::Open(const char* path, EOSFILEOPEN open, EOSFILEACCESS access, E
         OsLogDebug("file inuse...<%s>", path);
         return OS_STS_FILE_INUSE;
     }
-    if (mode.flags & O_TRUNC) {
-        if (empties && exclusive && ftruncate(file.Get(), 0) != 0)
-            errno = 0;  // no regular file
-        OsGiveToUser(file.Get());
-    }
-    if (FileIsBelowRootPath(path))
-        SetAccessWorld(nullptr, file.Get());
-    m_posfileimpl->m_descriptor = std::move(file);
+    if (mode.flags & O_TRUNC && empties && exclusive && ftruncate(file.Get(), 0) != 0)
+        errno = 0;  // no regular file
+    file.HandOver();
+    m_posfileimpl->m_descriptor = std::move(file.descriptor);
     return OS_STS_SUCCESS;
 }
 

@@ -12,6 +12,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -44,7 +45,10 @@ EOSSTS FindNextEntry(OsFileInfo* info, size_t folderlength)
         const char* const name = entry->d_name;
         if (info->szPattern[0] && COsString::StrWildCmp(info->szPattern, name) != 0)
             continue;
-        // Joined as it is: a name may hold a backslash or a colon.
+        // Joined as it is: a name may hold a colon, and outside the shared folders a backslash.
+        info->szPath[folderlength] = '\0';
+        if (!OsFileIsOneName(info->szPath, name))
+            continue;
         if (folderlength + 1 + strlen(name) >= sizeof(info->szPath) || !FindSetName(info, name)) {
             OsLogDebug("name is too long...<%s>", name);
             continue;
@@ -53,20 +57,24 @@ EOSSTS FindNextEntry(OsFileInfo* info, size_t folderlength)
         strcpy(info->szPath + folderlength + 1, name);
 
         struct stat status;
-        if (fstatat(dirfd(folder), name, &status, 0) != 0) {
+        const bool known = fstatat(dirfd(folder), name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+        info->u8Link = known && S_ISLNK(status.st_mode);
+        if (!known || (info->u8Link && OsPathStat(info->szPath, &status) != 0)) {
             OsLogDebug("stat failed...<%s>", info->szPath);
             continue;
         }
-        struct stat self;
-        info->u8Link = entry->d_type == DT_LNK ||
-                       (entry->d_type == DT_UNKNOWN && fstatat(dirfd(folder), name, &self, AT_SYMLINK_NOFOLLOW) == 0 &&
-                        S_ISLNK(self.st_mode));
         OsFileInfoFromStat(info, status);
         return OS_STS_SUCCESS;
     }
     info->pvSearch = nullptr;
     closedir(folder);
     return OS_STS_FILE_NOTFOUND;
+}
+
+// Whatever isn't refused counts as missing.
+EOSSTS FindFailure(EOSSTS status)
+{
+    return status == OS_STS_FILE_ACCESSDENIED ? status : OS_STS_FILE_NOTFOUND;
 }
 
 EOSSTS FindFirstByPattern(const char* path, OsFileInfo* info)
@@ -82,16 +90,18 @@ EOSSTS FindFirstByPattern(const char* path, OsFileInfo* info)
         if (slash == path)
             strcpy(folder, "/");
     }
-    if (COsFile::PathAbsolute(info->szPath, sizeof(info->szPath), folder) != OS_STS_SUCCESS) {
+    if (const EOSSTS failed = COsFile::PathAbsolute(info->szPath, sizeof(info->szPath), folder)) {
         OsLogDebug("OsFilePathAbsolute failed...<%s>", folder);
-        return OS_STS_FILE_NOTFOUND;
+        return FindFailure(failed);
     }
     COsString::SStrCpy(info->szPattern, sizeof(info->szPattern), pattern);
-    info->pvSearch = opendir(info->szPath);
+    OsOpenedFile opened = OsPathOpen(info->szPath, O_RDONLY | O_DIRECTORY);
+    info->pvSearch = opened ? fdopendir(opened.Get()) : nullptr;
     if (!info->pvSearch) {
         OsLogDebug("opendir failed...<%s>", info->szPath);
         return OS_STS_FILE_NOTFOUND;
     }
+    opened.descriptor.Release();
     const size_t length = strlen(info->szPath);
     const EOSSTS found = FindNextEntry(info, length == 1 ? 0 : length);  // below "/" there is no further '/'
     if (found != OS_STS_SUCCESS)
@@ -105,13 +115,13 @@ EOSSTS FindSingle(const char* path, OsFileInfo* info)
     struct stat status;
     if (!FindSetName(info, slash ? slash + 1 : path))
         return OS_STS_FILE_NOTFOUND;
-    info->u8Link = lstat(path, &status) == 0 && S_ISLNK(status.st_mode);
-    if (COsFile::PathAbsolute(info->szPath, sizeof(info->szPath), path) != OS_STS_SUCCESS) {
+    info->u8Link = OsPathStat(path, &status, OS_PATHFLAG_ITSELF | OS_PATHFLAG_QUIET) == 0 && S_ISLNK(status.st_mode);
+    if (const EOSSTS failed = COsFile::PathAbsolute(info->szPath, sizeof(info->szPath), path)) {
         if (g_poslog && (g_poslog->GetDebugLevel() & kFindDebugBit))
             OsLogDebug("OsFilePathAbsolute failed...<%s>", path);
-        return OS_STS_FILE_NOTFOUND;
+        return FindFailure(failed);
     }
-    if (stat(info->szPath, &status) != 0)
+    if (OsPathStat(info->szPath, &status) != 0)
         return OS_STS_FILE_NOTFOUND;
     OsFileInfoFromStat(info, status);
     return OS_STS_SUCCESS;
@@ -186,7 +196,7 @@ bool COsFile::Exists(const char* path, EOSFILEREDIRECTION redirection)
     }
     if (!FindHasWildcard(path)) {
         struct stat status;
-        const bool found = strlen(path) < sizeof(OsFileInfo::szPath) && stat(path, &status) == 0;
+        const bool found = strlen(path) < sizeof(OsFileInfo::szPath) && OsPathStat(path, &status) == 0;
         errno = 0;
         return found;
     }
@@ -198,8 +208,10 @@ bool COsFile::Exists(const char* path, EOSFILEREDIRECTION redirection)
 
 EOSSTS COsFile::GetFileInfo(const char* path, OsFileInfo* info, EOSFILEREDIRECTION redirection)
 {
-    if (!path || !*path || !Exists(path, redirection))
+    if (!path || !*path)
         return OS_STS_FILE_NOTFOUND;
+    if (!Exists(path, redirection))
+        return OsPathIsRefused(path) ? OS_STS_FILE_ACCESSDENIED : OS_STS_FILE_NOTFOUND;
     OsFileInfo found;
     const EOSSTS status = FindFirst(path, &found, redirection);
     if (status != OS_STS_SUCCESS) {

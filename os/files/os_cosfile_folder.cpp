@@ -21,6 +21,7 @@
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -34,7 +35,7 @@ bool FolderIsDots(const char* name)
 bool FolderIsFolder(const char* path)
 {
     struct stat status;
-    return stat(path, &status) == 0 && S_ISDIR(status.st_mode);
+    return OsPathStat(path, &status) == 0 && S_ISDIR(status.st_mode);
 }
 
 // The entries of a folder as they are, links without a target among them. A symbolic link is not followed, unless the
@@ -42,8 +43,9 @@ bool FolderIsFolder(const char* path)
 class FolderEntries {
 public:
     FolderEntries(int parent, const char* name, bool follow = false)
-        : m_folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | (follow ? 0 : O_NOFOLLOW)))
     {
+        const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (follow ? 0 : O_NOFOLLOW);
+        m_folder = parent == AT_FDCWD ? OsPathOpen(name, flags).descriptor : OsDescriptor(openat(parent, name, flags));
         if (m_folder && (m_stream = fdopendir(m_folder.Get())))
             m_folder.Release();
     }
@@ -151,23 +153,26 @@ void FolderTraceExisting(const char* folder)
     } trace;
     if (!trace.path[0])
         return;
-    const OsDescriptor file(open(trace.path, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+    const OsOpenedFile file = OsPathOpen(trace.path, O_WRONLY | O_CREAT | O_APPEND);
     if (!file)
         return;
-    OsGiveToUser(file.Get());
+    file.HandOver();
     dprintf(file.Get(), "exists: %15.15s %15.15s %s\r\n", "", "", folder);
 }
 
 EOSSTS FolderMake(const char* folder)
 {
-    if (mkdir(folder, 0777) != 0) {
+    const OsPathEnd end(folder, OS_PATHFLAG_ITSELF);
+    if (!end || mkdirat(end.Folder(), end.Name(), 0777) != 0) {
         const int error = errno;
         if (FolderIsFolder(folder))
             return OS_STS_SUCCESS;
+        if (errno == kOsPathRefused)
+            return OS_STS_FILE_ACCESSDENIED;
         return error == ENOENT ? OS_STS_FILE_NOTFOUND : error == EACCES ? OS_STS_FILE_ACCESSDENIED : OS_STS_FAIL;
     }
     // By descriptor: in a folder of other users the name may be something else by now.
-    if (const OsDescriptor made(open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)); made) {
+    if (const OsDescriptor made(openat(end.Folder(), end.Name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)); made) {
         OsGiveToUser(made.Get());
         if (fchmod(made.Get(), 0777) != 0)
             OsLogDebug("fchmod failed...%d <%s>", errno, folder);
@@ -219,7 +224,7 @@ struct FolderIdentity {
 FolderIdentity FolderIdentityOf(const char* folder)
 {
     struct stat status = {};
-    stat(folder, &status);
+    OsPathStat(folder, &status);
     return {status.st_dev, status.st_ino};
 }
 
@@ -379,7 +384,7 @@ EOSSTS COsFile::Delete(const char* path, EOSFILETYPE type, EOSBOOL recursive, bo
         FolderEntries entries(AT_FDCWD, folder.c_str(), true);
         mode_t mode;
         while (const char* name = entries ? entries.Next(mode) : nullptr)
-            if (COsString::StrWildCmp(slash ? slash + 1 : path, name) == 0)
+            if (COsString::StrWildCmp(slash ? slash + 1 : path, name) == 0 && OsFileIsOneName(folder.c_str(), name))
                 Delete((folder + "/" + name).c_str(), type, recursive, false, force);
         return OS_STS_SUCCESS;
     }
@@ -397,13 +402,18 @@ EOSSTS COsFile::Delete(const char* path, EOSFILETYPE type, EOSBOOL recursive, bo
         return OS_STS_FAIL;
     struct stat self;
     struct stat target;
-    if (lstat(name.c_str(), &self) != 0)
-        return OS_STS_SUCCESS;
+    const OsPathEnd end(name.c_str(), OS_PATHFLAG_ITSELF);
+    if (!end || fstatat(end.Folder(), end.Name(), &self, AT_SYMLINK_NOFOLLOW) != 0)
+        return OsPathFailure(OS_STS_SUCCESS);
+    const bool leads = S_ISLNK(self.st_mode) && OsPathStat(name.c_str(), &target, OS_PATHFLAG_QUIET) == 0;
+    // What another user has planted goes, whatever it stands for.
+    const bool planted = end.IsShared() && (S_ISLNK(self.st_mode) ? !leads && errno == kOsPathRefused
+                                                                  : S_ISFIFO(self.st_mode) || S_ISSOCK(self.st_mode));
     OsFileInfo info = {};
-    OsFileInfoFromStat(&info, stat(name.c_str(), &target) == 0 ? target : self);
-    if (type == OS_FILETYPE_UNDEFINED || type != info.eosfiletype)
+    OsFileInfoFromStat(&info, leads ? target : self);
+    if (type == OS_FILETYPE_UNDEFINED || (type != info.eosfiletype && !planted))
         return OS_STS_FAIL;
-    return FolderRemove(AT_FDCWD, name.c_str(), self.st_mode, recursive, force, name);
+    return FolderRemove(end.Folder(), end.Name(), self.st_mode, recursive, force || end.IsShared(), name);
 }
 
 EOSSTS COsFile::DeleteFolderIfEmpty(const char* folder, bool testonly)
@@ -428,7 +438,8 @@ EOSSTS COsFile::DeleteFolderIfEmptyRecursive(const char* folder, bool testonly)
         FolderEntries entries(AT_FDCWD, path.c_str());
         mode_t mode;
         while (const char* name = entries ? entries.Next(mode) : nullptr)
-            if (!S_ISDIR(mode) || DeleteFolderIfEmptyRecursive((path + "/" + name).c_str(), testonly) != OS_STS_SUCCESS)
+            if (!S_ISDIR(mode) || !OsFileIsOneName(path.c_str(), name) ||
+                DeleteFolderIfEmptyRecursive((path + "/" + name).c_str(), testonly) != OS_STS_SUCCESS)
                 kept = true;
     }
     if (!kept)
@@ -447,27 +458,31 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         return OS_STS_BADARG;
     }
 
-    // Neither a folder nor a pipe is a file to copy; the other end of a pipe isn't waited for.
-    const OsDescriptor from(open(source, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    // Only a regular file is sure to end; the other end of a pipe isn't waited for.
+    const OsOpenedFile from = OsPathOpen(source, O_RDONLY | O_NONBLOCK);
     struct stat status;
-    if (!from || fstat(from.Get(), &status) != 0 || S_ISFIFO(status.st_mode) || S_ISDIR(status.st_mode)) {
+    if (!from || fstat(from.Get(), &status) != 0 || !S_ISREG(status.st_mode)) {
+        const EOSSTS failure = from ? OS_STS_FAIL : OsPathFailure(OS_STS_FAIL);
         FolderLogCopyFailed(source, destination, 0);
-        return OS_STS_FAIL;
+        return failure;
     }
     struct stat existing;
-    if (stat(destination, &existing) == 0 && existing.st_dev == status.st_dev && existing.st_ino == status.st_ino)
+    if (OsPathStat(destination, &existing, OS_PATHFLAG_QUIET) == 0 && existing.st_dev == status.st_dev &&
+        existing.st_ino == status.st_ino)
         return OS_STS_SUCCESS;
 
-    OsDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    OsOpenedFile to = OsPathOpen(destination, O_WRONLY | O_CREAT | O_TRUNC);
     if (!to) {
         const int error = errno;
         FolderLogCopyFailed(source, destination, error);
-        return error == EACCES ? OS_STS_FILE_ACCESSDENIED : error == ETXTBSY ? OS_STS_FILE_INUSE : OS_STS_FAIL;
+        if (error == EACCES || error == kOsPathRefused)
+            return OS_STS_FILE_ACCESSDENIED;
+        return error == ETXTBSY ? OS_STS_FILE_INUSE : OS_STS_FAIL;
     }
-    OsGiveToUser(to.Get());
+    to.HandOver();
     const bool regular = fstat(to.Get(), &existing) == 0 && S_ISREG(existing.st_mode);
     const bool copied = FolderCopyBytes(from.Get(), to.Get());
-    if (close(to.Release()) != 0 || !copied) {
+    if (close(to.descriptor.Release()) != 0 || !copied) {
         FolderLogCopyFailed(source, destination, 0);
         if (regular)
             Delete(destination, OS_FILETYPE_FILE);
@@ -485,7 +500,7 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         OsLogDebug("CopyFile failed setting time attributes...%d <%s>", set, destination);
         return set;
     }
-    if (chmod(destination, status.st_mode & 0777) != 0)
+    if (OsPathChmod(destination, status.st_mode & 0777) != 0 || (to.shared && SetAccessWorld(destination) != 0))
         OsLogDebug("chmod failed...%d <%s>", errno, destination);
     return OS_STS_SUCCESS;
 }
@@ -510,10 +525,10 @@ EOSSTS COsFile::Move(const char* from, const char* to)
         OsLogError("a_szNewFilename is NULL...");
         return OS_STS_BADARG;
     }
-    if (rename(from, to) == 0)
+    if (OsPathRename(from, to) == 0)
         return OS_STS_SUCCESS;
     OsLogError("rename failed...");
-    return OS_STS_FAIL;
+    return OsPathFailure(OS_STS_FAIL);
 }
 
 EOSSTS COsFile::SetFileAccess(const char* path, EOSFILEACCESS access, bool recursive, int depth)
@@ -531,14 +546,15 @@ EOSSTS COsFile::SetFileAccess(const char* path, EOSFILEACCESS access, bool recur
         FolderEntries entries(AT_FDCWD, name.c_str(), true);
         mode_t mode;
         while (const char* child = entries ? entries.Next(mode) : nullptr)
-            if (!S_ISLNK(mode))  // its target may lie outside the tree
+            if (!S_ISLNK(mode) && OsFileIsOneName(name.c_str(), child))  // a link's target may lie outside the tree
                 SetFileAccess((name + "/" + child).c_str(), access, true, depth + 1);
     }
     if (access != OS_FILEACCESS_READ && access != OS_FILEACCESS_READWRITE) {
         OsLogDebug("Invalid file access for SetFileAccess: %d", access);
         return OS_STS_BADARG;
     }
-    return chmod(name.c_str(), access == OS_FILEACCESS_READ ? 0444 : 0770) == 0 ? OS_STS_SUCCESS : OS_STS_FAIL;
+    const mode_t mode = access == OS_FILEACCESS_READ ? 0444 : 0770;
+    return OsPathChmod(name.c_str(), mode) == 0 ? OS_STS_SUCCESS : OsPathFailure(OS_STS_FAIL);
 }
 
 EOSSTS COsFile::SetAccess(const char* path, EOSFILEACCESS access)
@@ -550,7 +566,7 @@ int COsFile::SetAccessWorld(const char* path, int descriptor)
 {
     const bool named = path && *path;
     struct stat status;
-    if (const int failed = named ? stat(path, &status) : fstat(descriptor, &status))
+    if (const int failed = named ? OsPathStat(path, &status) : fstat(descriptor, &status))
         return failed;
 
     const mode_t rights = status.st_mode & 0600;
@@ -560,7 +576,7 @@ int COsFile::SetAccessWorld(const char* path, int descriptor)
         mode = rights | 0111 | (shared & 0044);
     if ((status.st_mode & mode) == mode)
         return 0;
-    return named ? chmod(path, mode) : fchmod(descriptor, mode);
+    return named ? OsPathChmod(path, mode) : fchmod(descriptor, mode);
 }
 
 EOSSTS COsFile::SetFileTimes(const char* path, const OsTimeRecord* accessed, const OsTimeRecord* modified)
@@ -572,7 +588,9 @@ EOSSTS COsFile::SetFileTimes(const char* path, const OsTimeRecord* accessed, con
     }
     const timespec times[] = {OsFileTimeSpec(accessed), OsFileTimeSpec(modified)};
     // Who may write to a shared file that isn't his own goes without, as with an open file.
-    if (utimensat(AT_FDCWD, info.szPath, times, 0) == 0 || access(info.szPath, R_OK | W_OK) == 0)
+    const OsPathEnd end(info.szPath);
+    if (end && (utimensat(end.Folder(), end.Name(), times, end.IsShared() ? AT_SYMLINK_NOFOLLOW : 0) == 0 ||
+                faccessat(end.Folder(), end.Name(), R_OK | W_OK, 0) == 0))
         return OS_STS_SUCCESS;
     OsLogError("Open failed...%d %d <%s>", OS_STS_FILE_ACCESSDENIED, info.eosfiletype, path);
     return OS_STS_FAIL;
@@ -584,7 +602,8 @@ EOSSTS COsFile::GetLink(const char* link, char* target, size_t size)
         return OS_STS_FILE_NOTFOUND;
     if (!target || !size)
         return OS_STS_BADARG;
-    const ssize_t length = readlink(link, target, size - 1);
+    const OsPathEnd end(link, OS_PATHFLAG_ITSELF);
+    const ssize_t length = end ? readlinkat(end.Folder(), end.Name(), target, size - 1) : -1;
     if (length < 0)
         return OS_STS_FAIL;
     target[length] = '\0';
@@ -624,7 +643,8 @@ EOSSTS COsFile::CreateLink(const char* target, const char* link, const char* des
     }
     if (!hard)
         Delete(link, OS_FILETYPE_FILE);
-    if ((hard ? ::link(target, link) : symlink(target, link)) == 0)
+    const OsPathEnd end(link, OS_PATHFLAG_ITSELF);
+    if (end && (hard ? OsPathLink(target, link) : symlinkat(target, end.Folder(), end.Name())) == 0)
         return OS_STS_SUCCESS;
-    return errno == EACCES ? OS_STS_FILE_ACCESSDENIED : OS_STS_FAIL;
+    return errno == EACCES ? OS_STS_FILE_ACCESSDENIED : OsPathFailure(OS_STS_FAIL);
 }

@@ -13,6 +13,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_cosfilemonitor.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -186,7 +187,7 @@ void OsFileMonitor::Run()
 
 bool OsFileMonitor::Watch()
 {
-    return inotify_add_watch(m_watch.Get(), m_path.c_str(), kMonitorWatched) >= 0;
+    return OsPathEnd(m_path.c_str()) && inotify_add_watch(m_watch.Get(), m_path.c_str(), kMonitorWatched) >= 0;
 }
 
 // Reports what has happened; a text when the watch can't go on.

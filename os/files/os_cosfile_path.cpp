@@ -13,6 +13,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -57,6 +58,14 @@ void PathHome(char* path, size_t size)
 }
 
 }  // namespace
+
+bool OsFileIsOneName(const char* folder, const char* name)
+{
+    if (!strchr(name, '\\') || !OsPathIsShared(folder))
+        return true;
+    OsLogError("name with a backslash passed over...<%s>", name);
+    return false;
+}
 
 bool OsFileJoinItem(char* path, size_t size, const char* folder, const char* name)
 {
@@ -185,6 +194,12 @@ EOSSTS COsFile::PathAbsolute(char* absolute, size_t size, const char* path)
     }
 
     struct stat info;
+    if (OsPathIsShared(name)) {
+        const bool exists = OsPathStat(name, &info) == 0;
+        if (!exists && errno == kOsPathRefused)
+            return OS_STS_FILE_ACCESSDENIED;
+        return COsString::SStrCpy(absolute, size, exists ? OsPathTidy(name).c_str() : name) ? OS_STS_SUCCESS : OS_STS_FAIL;
+    }
     if (stat(name, &info) != 0) {
         if (name[0] != '/')
             return OS_STS_FILE_NOTFOUND;

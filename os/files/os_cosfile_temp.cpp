@@ -17,6 +17,7 @@
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -99,10 +100,12 @@ EOSSTS COsFile::GetTempName(const char* folder, char* name, const char* prefix, 
     }
     const bool separated = !*folder || strchr("/\\", folder[strlen(folder) - 1]);
     const std::string pattern = std::string(folder) + (separated ? "" : "/") + prefix + "XXXXXX";
+    if (!OsPathEnd(pattern.c_str()) && errno == kOsPathRefused)
+        return OS_STS_FILE_ACCESSDENIED;
     for (int attempt = 0; attempt < kTempAttempts; ++attempt) {
         std::string path = pattern;
         if (const OsDescriptor file(mkostemp(path.data(), O_CLOEXEC)); file) {
-            unlink(path.c_str());
+            OsPathUnlink(path.c_str());
             return COsString::SStrCpy(name, size, path.c_str()) ? OS_STS_SUCCESS : OS_STS_FAIL;
         }
         OsLogError("mkstemp failed, retrying...<%s>", pattern.c_str());

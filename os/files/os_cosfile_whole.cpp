@@ -8,6 +8,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -111,10 +112,13 @@ EOSSTS COsFile::ReadFile(const char* path, char** buffer, bool quiet, size_t len
     if (count)
         *count = 0;
     if (!Exists(path, redirection))
-        return OS_STS_FILE_NOTFOUND;
+        return OsPathIsRefused(path) ? OS_STS_FILE_ACCESSDENIED : OS_STS_FILE_NOTFOUND;
 
+    // A pipe or a device may never end.
+    struct stat status;
     COsFile file;
-    if (file.Open(path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE, redirection)) {
+    if (OsPathStat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
+        file.Open(path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE, redirection)) {
         WHOLE_LOG_FAILURE(quiet, "Open failed...<%s>", path);
         return OS_STS_FAIL;
     }

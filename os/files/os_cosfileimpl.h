@@ -114,5 +114,8 @@ void OsFileInfoFromStat(OsFileInfo* info, const struct stat& status);
 // For utimensat: a missing record leaves the entry's time alone.
 timespec OsFileTimeSpec(const OsTimeRecord* record);
 
+// Whether a listed name can be joined to its folder: in a shared one, a backslash would make several names of it.
+bool OsFileIsOneName(const char* folder, const char* name);
+
 // The path of an archive's item below a folder. False when it doesn't fit, or when the name leads out of the folder.
 bool OsFileJoinItem(char* path, size_t size, const char* folder, const char* name);

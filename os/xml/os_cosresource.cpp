@@ -20,6 +20,7 @@
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ std::string ResourceSectionName()
 }
 
 struct ResourceFile {
-    explicit ResourceFile(const char* path) : descriptor(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK))
+    explicit ResourceFile(const char* path) : descriptor(OsPathOpen(path, O_RDONLY | O_NONBLOCK).descriptor)
     {
         struct stat status;
         if (descriptor && fstat(descriptor.Get(), &status) == 0 && S_ISREG(status.st_mode))

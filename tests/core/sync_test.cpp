@@ -354,3 +354,41 @@ TEST(Sync, StreamSurvivesTheDeathOfItsWriter)
     next.EventSet();
     EXPECT_EQ(data.EventWait(1000, name, sizeof name), OS_STS_SUCCESS);
 }
+
+TEST(Sync, OutlivesTheThreadsThatWaitedAndIsFreedByItsClose)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsSync event, opener, holder, claimer;
+    ASSERT_EQ(event.EventCreate("waited", nullptr, false, true), OS_STS_SUCCESS);
+    std::thread([&] { event.EventWait(0); }).join();
+    EXPECT_EQ(opener.EventOpen("waited", true), OS_STS_SUCCESS);
+
+    ASSERT_EQ(claimer.MutexCreate("held", nullptr, false), OS_STS_SUCCESS);
+    ASSERT_EQ(holder.MutexOpen("held", true), OS_STS_SUCCESS);
+    std::thread([&] { EXPECT_EQ(holder.MutexClaim(0), OS_STS_SUCCESS); }).join();
+    EXPECT_EQ(claimer.MutexClaim(0), OS_STS_TIMEOUT);
+    holder.MutexClose();
+    EXPECT_EQ(claimer.MutexClaim(0), OS_STS_SUCCESS);
+}
+
+TEST(Sync, RemovesOnlyTheEventsOfEndedProcesses)
+{
+    const OsTestInstallation installation;
+    OsTestProcess killed([] {
+        const OsTestServices services;
+        COsSync event;
+        event.EventCreateExclusive("App_killed");
+        raise(SIGKILL);
+    });
+    killed.Go();
+    killed.Wait();
+    const OsTestServices services;
+    COsSync living;
+    std::thread([&] { EXPECT_EQ(living.EventCreateExclusive("App_living"), OS_STS_SUCCESS); }).join();
+    ASSERT_TRUE(std::filesystem::exists(SyncCommonFile("event_App_killed")));
+
+    COsSync::EventRemoveAbandoned("App_");
+    EXPECT_FALSE(std::filesystem::exists(SyncCommonFile("event_App_killed")));
+    EXPECT_TRUE(std::filesystem::exists(SyncCommonFile("event_App_living")));
+}

@@ -1,0 +1,83 @@
+#pragma once
+// Everybody may write below the suite's data folders, and so put a link or a pipe in the place of any name there. These
+// functions stand in for the system's own. They walk such a path, a *shared* one, by descriptors:
+//
+// - a backslash separates as a slash does;
+// - ".." never leads above the data folder;
+// - a link is followed only when it belongs to root or to the process's own user;
+// - only folders and regular files are opened, and without waiting.
+//
+// Any other path goes to the system as it is. Failures are -1 with errno; every thread may call.
+
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <string>
+#include <string_view>
+
+#include "os/core/os_def.h"
+#include "os/core/os_guards.h"
+
+// The errno of a path that breaks one of these rules. It comes with a line in the log.
+inline constexpr int kOsPathRefused = ELOOP;
+
+// The status of the failure that errno tells: "access denied" for a refused path.
+inline EOSSTS OsPathFailure(EOSSTS otherwise)
+{
+    return errno == kOsPathRefused ? OS_STS_FILE_ACCESSDENIED : otherwise;
+}
+
+// The configuration names each data folder as soon as it has worked it out.
+void OsPathAddSharedRoot(std::string_view folder);
+bool OsPathIsShared(const char* path);
+bool OsPathIsRefused(const char* path);  // without a line in the log
+
+enum EOSPATHFLAG : unsigned {
+    OS_PATHFLAG_NONE = 0,
+    OS_PATHFLAG_ITSELF = 1,  // a link at the end is meant itself
+    OS_PATHFLAG_QUIET = 2,   // no line in the log: for the log's own file, and where a lock forbids one
+};
+
+// Where a path ends: a folder and a name in it, for the system's "at" functions.
+class OsPathEnd {
+public:
+    explicit OsPathEnd(const char* path, unsigned flags = OS_PATHFLAG_NONE);
+
+    explicit operator bool() const { return m_found; }  // else errno tells why not
+    bool IsShared() const { return m_shared; }          // then follow no link at the name: it may be a new one by now
+    int Folder() const;
+    const char* Name() const { return m_name.c_str(); }
+
+private:
+    OsDescriptor m_folder;
+    std::string m_name;
+    bool m_shared = false;
+    bool m_found = true;
+};
+
+// A file that an open gave. Only what the call has created may get other rights or another owner.
+struct OsOpenedFile {
+    OsDescriptor descriptor;  // close-on-exec
+    bool created = false;
+    bool shared = false;
+
+    explicit operator bool() const { return static_cast<bool>(descriptor); }
+    int Get() const { return descriptor.Get(); }
+    // A new file goes to the logged-in user, and a new shared one is opened to everybody.
+    void HandOver() const;
+};
+
+OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode = 0666, unsigned flags = OS_PATHFLAG_NONE);
+// A file that only the process's own user can write, such as one that holds locks and is mapped. Whatever else has the
+// name counts as missing, and gives way to a new file when O_CREAT asks for one.
+OsOpenedFile OsPathOpenPrivate(const char* path, int openflags);
+
+int OsPathStat(const char* path, struct stat* status, unsigned flags = OS_PATHFLAG_NONE);
+int OsPathUnlink(const char* path);
+int OsPathRename(const char* from, const char* to);
+int OsPathLink(const char* existing, const char* name);
+// A shared file with several names is refused: another of them may stand anywhere.
+int OsPathChmod(const char* path, mode_t mode);
+
+// A shared path without "." and "..". Its links stay in it, so that each use looks at them again.
+std::string OsPathTidy(const char* path);
