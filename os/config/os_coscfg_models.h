@@ -26,3 +26,9 @@ inline constexpr const char* kOsCfgWithoutConstants[] = {
 inline constexpr char kOsCfgUsbOnlyModel[] = "zor_ombrik";
 // Its settings document doesn't tell the serial number; its status document does.
 inline constexpr char kOsCfgIdentifiedByStatusModel[] = "zor_abrisk";
+
+// The first so many of those have only zeros as the serial number of a simulated scanner.
+inline constexpr int kOsCfgWithoutSimulatedSerialNumber = 14;
+
+// The model of which COsDeviceList::IsVelmondSupported denies its last flag.
+inline constexpr char kOsCfgWithoutFourthFlag[] = "zor_ombrik";

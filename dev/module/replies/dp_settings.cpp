@@ -9,6 +9,7 @@
 #include "db/core/db_lookup2.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"
+#include "os/usb/os_usbtext.h"
 
 namespace {
 
@@ -91,25 +92,6 @@ void DpStoreWord(CDatabase* database, const DpSetting& setting, const char* word
         DpStoreLong(database, setting, value->value);
 }
 
-// The number becomes part of paths: letters, digits, '-' and '_' only.
-void DpStoreSerialNumber(CDatabase* database, const char* content, const char* unit)
-{
-    constexpr char kUnknown[] = "00000000";
-    constexpr char kAllowed[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-    char number[128];
-    const size_t good = strspn(content, kAllowed);
-    if (!good || good >= sizeof number) {
-        OsLogError("We got a weird serial number from the scanner, so we're setting it to '%s'...<%s>", kUnknown, content);
-        database->ConfigSetString("serialnumber", kUnknown, DB_CONFIGTARGET_MODEL);
-        return;
-    }
-    if (content[good])
-        OsLogError("We had to truncate the serial number...<%s>", content);
-    memcpy(number, content, good);
-    number[good] = 0;
-    database->ConfigSetString("serialnumber", number, DB_CONFIGTARGET_MODEL);
-}
-
 EDBCONFIGTARGET DpTargetOf(EDBID_FIRMWARE firmware)
 {
     return firmware == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
@@ -181,7 +163,7 @@ EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit)
         database->SetWire(firmware, content);
         break;
     }
-    case DpForm::SerialNumber: DpStoreSerialNumber(database, content, unit); break;
+    case DpForm::SerialNumber: database->ConfigSetString("serialnumber", OsUsbCleanSerialNumber(content, unit).c_str(), DB_CONFIGTARGET_MODEL); break;
     }
     return OS_STS_SUCCESS;
 }

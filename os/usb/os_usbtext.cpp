@@ -1,0 +1,197 @@
+#define OS_UNIT "os_cosusb"
+
+#include "os/usb/os_usbtext.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_habits.h"
+#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/os_cosusb.h"
+
+namespace {
+
+constexpr size_t kUsbTextPathSize = 512;
+
+// The first element of that name with its tags; empty without one.
+std::string_view UsbTextWholeElement(std::string_view text, std::string_view name)
+{
+    const std::string tag = std::string(name) + ">";
+    const size_t begin = text.find("<" + tag);
+    const size_t end = text.find("</" + tag, begin);
+    return end == text.npos ? std::string_view() : text.substr(begin, end + 2 + tag.size() - begin);
+}
+
+}  // namespace
+
+bool OsUsbIsPlainName(std::string_view name)
+{
+    return !name.empty() && name[0] != '.' && name.find_first_of("/\\*?") == name.npos;
+}
+
+std::string OsUsbCleanSerialNumber(const char* serialnumber, const char* unit)
+{
+    constexpr char kUnknown[] = "00000000";
+    constexpr char kAllowed[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+    constexpr size_t kLongest = 127;
+    const size_t good = strspn(serialnumber, kAllowed);
+    if (!good || good > kLongest) {
+        if (g_poslog)
+            g_poslog->Message(unit, __LINE__, OS_LOG_ERROR,
+                              "We got a weird serial number from the scanner, so we're setting it to '%s'...<%s>", kUnknown,
+                              serialnumber);
+        return kUnknown;
+    }
+    if (serialnumber[good] && g_poslog)
+        g_poslog->Message(unit, __LINE__, OS_LOG_ERROR, "We had to truncate the serial number...<%s>", serialnumber);
+    return {serialnumber, good};
+}
+
+std::string OsUsbPath(EOSPATH kind)
+{
+    char path[kUsbTextPathSize] = "";
+    COsCfg::GetPath(path, sizeof path, kind);
+    return path;
+}
+
+std::string OsUsbPath(EOSPATH kind, const std::string& model)
+{
+    char path[kUsbTextPathSize] = "";
+    if (OsUsbIsPlainName(model))
+        COsCfg::GetPath(path, sizeof path, kind, "XMODELDIRX", model.c_str());
+    return path;
+}
+
+std::string OsUsbModelOfList(std::string_view path)
+{
+    const std::string_view name = OsCfgNameOf(path);
+    return std::string(name.substr(0, name.rfind(kOsUsbPnpListEnding)));
+}
+
+std::vector<OsFileInfo> OsUsbListing(const std::string& pattern)
+{
+    std::vector<OsFileInfo> entries;
+    OsFileInfo info{};
+    for (EOSSTS found = COsFile::FindFirst(pattern.c_str(), &info); !found; found = COsFile::FindNext(&info))
+        if (info.szName[0] != '.')
+            entries.push_back(info);
+    COsFile::FindClose(&info);
+    return entries;
+}
+
+EOSSTS OsUsbReadList(const std::string& path, int lockms, std::string& text)
+{
+    text.clear();
+    if (path.empty())
+        return OS_STS_FILE_NOTFOUND;
+    char* read = nullptr;
+    const EOSSTS status = VelReadFile(path.c_str(), &read, /*quiet=*/false, /*length=*/0, /*count=*/nullptr, lockms);
+    if (const OsPtr<char> owner(read); owner)
+        text = read;
+    return status;
+}
+
+std::string OsUsbReadList(const std::string& path, int lockms)
+{
+    std::string text;
+    OsUsbReadList(path, lockms, text);
+    return text;
+}
+
+std::string OsUsbModelConfig(const std::string& model)
+{
+    const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
+    const OsPtr<char> config(library.empty() ? nullptr : COsUsb::DeviceConfig(library.c_str(), /*whql=*/false));
+    return config ? config.get() : "";
+}
+
+int OsUsbSetting(EOSCFGTAG tag)
+{
+    return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0));
+}
+
+std::optional<std::string> OsUsbFindElement(std::string_view text, std::string_view name, size_t size)
+{
+    constexpr std::string_view kCdataStart = "<![CDATA[";
+    constexpr std::string_view kCdataEnd = "]]>";
+    std::string_view content = UsbTextWholeElement(text, name);
+    if (content.empty())
+        return std::nullopt;
+    content.remove_prefix(name.size() + strlen("<>"));
+    content.remove_suffix(name.size() + strlen("</>"));
+    if (content.starts_with(kCdataStart) && content.ends_with(kCdataEnd))
+        content = content.substr(kCdataStart.size(), content.size() - kCdataStart.size() - kCdataEnd.size());
+    if (content.size() >= size) {
+        OsLogSerious("data overflow: <%s> %s", std::string(name).c_str(), std::string(content).c_str());
+        return std::nullopt;
+    }
+    return std::string(content);
+}
+
+std::vector<std::string_view> OsUsbElements(std::string_view text, std::string_view name)
+{
+    std::vector<std::string_view> elements;
+    for (std::string_view element; !(element = UsbTextWholeElement(text, name)).empty();) {
+        elements.push_back(element);
+        text.remove_prefix(element.end() - text.begin());
+    }
+    return elements;
+}
+
+std::string_view OsUsbSectionName(EOSUSBWIRE wire)
+{
+    for (const OsUsbWireSection& section : kOsUsbWireSections)
+        if (section.wire == wire)
+            return section.name;
+    return {};
+}
+
+bool OsUsbHasSection(std::string_view device, EOSUSBWIRE wire)
+{
+    const std::string name(OsUsbSectionName(wire));
+    return !name.empty() && OsUsbHas(device, "<" + name + ">");
+}
+
+EOSUSBWIRE OsUsbWireOf(std::string_view device)
+{
+    for (const OsUsbWireSection& section : kOsUsbWireSections)
+        if (OsUsbHasSection(device, section.wire))
+            return section.wire;
+    return OS_USBWIRE_UNDEFINED;
+}
+
+int32_t OsUsbIdOf(const char* text)
+{
+    return static_cast<uint16_t>(COsString::StrToFastHex(text));
+}
+
+EOSSOCKETTLS OsUsbTlsOf(std::string_view text)
+{
+    return text == "off"   ? OS_SOCKETTLS_OFF
+           : text == "on"  ? OS_SOCKETTLS_ON
+           : text == "try" ? OS_SOCKETTLS_TRY
+                           : OS_SOCKETTLS_UNDEFINED;
+}
+
+void OsUsbCompleteSsid(OsUsbSsidName& ssid)
+{
+    const OsUsbSsidName given = ssid;
+    if (given.szHex[0])
+        COsUsb::SsidNameSetFromHex(&ssid, given.szHex);
+    else if (given.szName[0])
+        COsUsb::SsidNameSetFromName(&ssid, given.szName);
+}
+
+bool OsUsbSerialNumbersDiffer(std::string_view first, std::string_view second)
+{
+    return !first.empty() && !second.empty() && first != second;
+}
+
+bool OsUsbIsInRange(const char* serialnumber, const OsUsbFind& entry)
+{
+    const long long number = atoll(serialnumber);
+    return (!entry.szMinimumSerialNumber[0] || number >= atoll(entry.szMinimumSerialNumber)) &&
+           (!entry.szMaximumSerialNumber[0] || number <= atoll(entry.szMaximumSerialNumber));
+}
