@@ -22,13 +22,10 @@ inline constexpr const char* kOsCfgWithoutConstants[] = {
     "zor_ombrik", "zor_pardon", "zor_ralvik",  "zor_selmor", "zor_tarvok",  "zor_umbrel", "zor_vardim",
 };
 
+// The first so many of those have only zeros as the serial number of a simulated scanner.
+inline constexpr int kOsCfgWithoutSimulatedSerialNumber = 14;
+
 // Its buttons are watched, and it is paired, over USB only, although it has network wires.
 inline constexpr char kOsCfgUsbOnlyModel[] = "zor_ombrik";
 // Its settings document doesn't tell the serial number; its status document does.
 inline constexpr char kOsCfgIdentifiedByStatusModel[] = "zor_abrisk";
-
-// The first so many of those have only zeros as the serial number of a simulated scanner.
-inline constexpr int kOsCfgWithoutSimulatedSerialNumber = 14;
-
-// The model of which COsDeviceList::IsVelmondSupported denies its last flag.
-inline constexpr char kOsCfgWithoutFourthFlag[] = "zor_ombrik";

@@ -97,9 +97,9 @@ public:
                            COsDeviceList* other, bool keepipv4, bool skipstatic, const char* file, int line);
     static void ClearUserPnpListFiles();
     // Whether a device library works with the service program. The text is its devicelist, which the caller frees whatever
-    // the answer is.
+    // the answer is. networkevents: its buttons may be watched over the network.
     static bool IsVelmondSupported(const char* library, char** text = nullptr, bool* network = nullptr,
-                                   bool* fourthflag = nullptr);
+                                   bool* networkevents = nullptr);
     // Pairs feeder scanners with their flatbeds after a model's list has changed. Without arguments: those scanners that
     // don't work with the service program.
     static void ManageAccessoryFlatbed(const char* text, const char* name, const char* path);

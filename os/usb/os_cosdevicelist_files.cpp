@@ -24,9 +24,11 @@ constexpr size_t kListPathSize = 512;
 constexpr int kListWriteMs = 10000;
 
 // These belong to no model. Every other file is named after its model's folder.
-constexpr std::string_view kListSystemEndings[] = {".displaystring", "net.list", "nic.list", "pcid.txt", "usb.list", "user.list"};
+constexpr std::string_view kListSystemEndings[] = {".displaystring", "net.list", "nic.list",
+                                                   "pcid.txt",       "usb.list", "user.list"};
 // Beside the models' folders.
-constexpr std::string_view kListOtherFolders[] = {"common", "velmond", "tarnix", "quarn", "pelmat", "sorvik", "logcollector"};
+constexpr std::string_view kListOtherFolders[] = {"common", "velmond", "tarnix",      "quarn",
+                                                  "pelmat", "sorvik",  "logcollector"};
 
 bool ListIsSystemFile(std::string_view path)
 {
@@ -191,8 +193,8 @@ void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUs
         return;
     }
 
-    const OsPtr<char> text(CreateDeviceList(list, /*pnplist=*/false, /*single=*/nullptr, /*buffer=*/nullptr, /*size=*/0, filter,
-                                            skipstatic, /*resolve=*/false, resolver, keepipv4, /*processid=*/true,
+    const OsPtr<char> text(CreateDeviceList(list, /*pnplist=*/false, /*single=*/nullptr, /*buffer=*/nullptr, /*size=*/0,
+                                            filter, skipstatic, /*resolve=*/false, resolver, keepipv4, /*processid=*/true,
                                             /*skipusb=*/OsCfgIsSame(filename, "net.list")));
     if (!text) {
         OsLogError("usbpnp>>> COsDeviceList::UpdateFile: COsDeviceList::CreateDeviceList failed...");
@@ -231,14 +233,14 @@ void COsDeviceList::ClearUserPnpListFiles()
     }
 }
 
-bool COsDeviceList::IsVelmondSupported(const char* library, char** text, bool* network, bool* fourthflag)
+bool COsDeviceList::IsVelmondSupported(const char* library, char** text, bool* network, bool* networkevents)
 {
     if (text)
         *text = nullptr;
     if (network)
         *network = false;
-    if (fourthflag)
-        *fourthflag = false;
+    if (networkevents)
+        *networkevents = false;
     if (!library || !*library || !COsFile::Exists(library))
         return false;
     OsPtr<char> config(COsUsb::DeviceConfig(library, /*whql=*/false));
@@ -258,8 +260,8 @@ bool COsDeviceList::IsVelmondSupported(const char* library, char** text, bool* n
                    OsUsbHas(devices, "<staticip>");
         OsLogDebug("usbpnp>>> Device DLL is network capable...<%s> <%s>", *network ? "true" : "false", library);
     }
-    if (fourthflag)
-        *fourthflag = !OsUsbHas(library, kOsCfgWithoutFourthFlag);
+    if (networkevents)
+        *networkevents = !OsUsbHas(library, kOsCfgUsbOnlyModel);
     OsLogDebug("usbpnp>>> Device DLL uses velmond...<%s>", library);
     return true;
 }

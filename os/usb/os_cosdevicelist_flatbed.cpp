@@ -66,8 +66,8 @@ struct PairingScanner {
     bool IsOnline() const
     {
         const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
-        const OsPtr<char> device(
-            COsUsb::DeviceConfigOnline(library.c_str(), /*list=*/nullptr, /*match=*/nullptr, /*adf=*/true, /*skiplist=*/false));
+        const OsPtr<char> device(COsUsb::DeviceConfigOnline(library.c_str(), /*list=*/nullptr, /*match=*/nullptr,
+                                                            /*adf=*/true, /*skiplist=*/false));
         return device && device[0];
     }
 };
@@ -82,7 +82,8 @@ std::vector<PairingScanner> PairingFindScanners()
         PairingScanner scanner{folder.szName, !OsUsbHas(config, kOsUsbUsesService)};
         const std::string_view others = std::string_view(config).substr(std::min(config.find("</common>"), config.size()));
         for (const std::string_view element : OsUsbElements(others, "modeldir"))
-            if (const std::string flatbed = OsUsbElement(element, "modeldir"); !std::ranges::count(scanner.flatbeds, flatbed))
+            if (const std::string flatbed = OsUsbElement(element, "modeldir");
+                !std::ranges::count(scanner.flatbeds, flatbed))
                 scanner.flatbeds.push_back(flatbed);
         scanners.push_back(std::move(scanner));
     }

@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 
+#include <cstdio>
+
 #include "os/net/os_cosdnsresolver.h"
 #include "os/usb/os_cosusb.h"
 
@@ -12,7 +14,9 @@
 
 [[gnu::weak]] EOSSTS COsDnsResolver::DnsLookup(const char* name, char* address, size_t size)
 {
-    return COsSocket::GetIPv4(name, address, size);
+    const bool dotted = IsDottedAddress(name);
+    snprintf(address, size, "%s", dotted ? name : "");
+    return dotted ? OS_STS_SUCCESS : OS_STS_FAIL;
 }
 
 [[gnu::weak]] bool COsDnsResolver::IsDottedAddress(const char* text)
@@ -34,4 +38,14 @@
 [[gnu::weak]] bool COsUsb::SsidNameSetFromHex(OsUsbSsidName*, const char*)
 {
     return false;
+}
+
+[[gnu::weak]] const char* COsUsb::SimulateSerialNumber(bool, bool)
+{
+    return "";
+}
+
+[[gnu::weak]] bool UseNewPnpList(const char*)
+{
+    return true;
 }

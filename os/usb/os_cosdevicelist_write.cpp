@@ -47,7 +47,10 @@ private:
         const auto control = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
         return !OsUsbHas(text, "]]>") && !OsUsbHas(text, "</") && std::ranges::none_of(text, control);
     }
-    void Element(const std::string& name, const std::string& content) { Line("<" + name + ">" + content + "</" + name + ">"); }
+    void Element(const std::string& name, const std::string& content)
+    {
+        Line("<" + name + ">" + content + "</" + name + ">");
+    }
     void Line(const std::string& line)
     {
         if (m_depth < 0)
@@ -95,8 +98,8 @@ private:
 std::string ListWriter::LookUp(const char* name) const
 {
     char address[sizeof(OsUsbFind::szIpv4)] = "";
-    const EOSSTS status =
-        resolver ? resolver->QueryA(name, address, sizeof address) : COsDnsResolver::DnsLookup(name, address, sizeof address);
+    const EOSSTS status = resolver ? resolver->QueryA(name, address, sizeof address)
+                                   : COsDnsResolver::DnsLookup(name, address, sizeof address);
     return status == OS_STS_SUCCESS ? address : "";
 }
 
@@ -104,7 +107,8 @@ std::string ListWriter::LookUp(const char* name) const
 std::string ListAskForName(const OsUsbFind& entry, const char* address)
 {
     char name[sizeof entry.szIpDns] = "";
-    const EOSSTS status = COsUsb::GetDnsName(entry.szHostName, entry.eosusbwire, address, name, sizeof name, entry.eossockettls);
+    const EOSSTS status =
+        COsUsb::GetDnsName(entry.szHostName, entry.eosusbwire, address, name, sizeof name, entry.eossockettls);
     return status == OS_STS_SUCCESS ? name : "";
 }
 
@@ -256,7 +260,8 @@ std::string ListWriter::Device(const OsUsbFind& entry, bool indented) const
 std::string ListPresentFolder(const std::vector<OsUsbFind>& entries)
 {
     for (const OsUsbFind& entry : entries)
-        if (entry.eosusbwire == OS_USBWIRE_USB || entry.eosusbwire == OS_USBWIRE_ETHER || entry.eosusbwire == OS_USBWIRE_WIFI)
+        if (entry.eosusbwire == OS_USBWIRE_USB || entry.eosusbwire == OS_USBWIRE_ETHER ||
+            entry.eosusbwire == OS_USBWIRE_WIFI)
             return entry.szFolder;
     return "";
 }

@@ -66,22 +66,26 @@ private:
     EOSSTS FileLock();
     void FileUnlock();
     EOSSTS SlotLock(uint32_t slot, bool testonly = false);
-    void SlotUnlock(uint32_t slot);
+    void SlotsUnlock(uint32_t first, uint32_t count);
+    bool IsOwn(uint32_t slot) const { return slot >= m_firstOwn && slot < m_firstOwn + m_ownCount; }
     uint64_t SlotOffset(uint32_t slot) const { return uint64_t{slot} * (m_slotsize + m_locksize); }
     EOSSTS SlotSetPointer(uint32_t slot);
     EOSSTS SlotWrite(uint32_t slot, std::string_view text);
-    void TellWatchers();
+    static void TellWatchers();
 
     // These need the whole-file lock.
     EOSSTS WriteHeader();
     EOSSTS ReadHeader();
     EOSSTS ReadSlots(uint64_t filesize);
+    EOSSTS ClearDeadSlots();
+    void JoinLongEntries();
     EOSSTS FileRead(bool copy);
-    EOSSTS ClaimSlots(uint32_t count, uint32_t& first);
+    EOSSTS ClaimSlots(size_t count, uint32_t& first);
     EOSSTS FileAddEntry(std::string_view entry, int* slot, bool keep);
-    EOSSTS FileRemoveEntry();
+    void FileRemoveEntry();
     EOSSTS FileCompare(char* buffer, unsigned size, bool force);
 
+    EOSSTS ReadUnder(const WholeFile& lock, bool copy = false);
     bool ReadFor(const char* operation);
     void FindOwn(OsUsbInfo& found) const;
 

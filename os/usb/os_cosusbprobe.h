@@ -49,8 +49,8 @@ public:
     EOSSTS MonitorStartCallback(COsFile* monitor);
 
 private:
-    template <class Result, class Operation>
-    Result Forward(Result otherwise, Operation operation);
+    template <class Result, class Operation, class... Arguments>
+    Result Forward(Result otherwise, Operation operation, Arguments... arguments);
 
     std::mutex m_mutex;
     COsUsbProbeStrategy* m_strategy = nullptr;

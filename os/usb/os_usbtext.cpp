@@ -184,6 +184,15 @@ void OsUsbCompleteSsid(OsUsbSsidName& ssid)
         COsUsb::SsidNameSetFromName(&ssid, given.szName);
 }
 
+OsUsbSsidName OsUsbSsidOf(std::string_view device)
+{
+    OsUsbSsidName ssid{};
+    OsUsbGetElement(ssid.szName, device, "ssidname");
+    OsUsbGetElement(ssid.szHex, device, "ssidnamehex");
+    OsUsbCompleteSsid(ssid);
+    return ssid;
+}
+
 bool OsUsbSerialNumbersDiffer(std::string_view first, std::string_view second)
 {
     return !first.empty() && !second.empty() && first != second;

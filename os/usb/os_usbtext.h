@@ -84,6 +84,7 @@ int32_t OsUsbIdOf(const char* text);  // a vendor or product id
 EOSSOCKETTLS OsUsbTlsOf(std::string_view text);
 // Fills in the other forms of a network's name: from the hexadecimal one when it is there, else from the plain one.
 void OsUsbCompleteSsid(OsUsbSsidName& ssid);
+OsUsbSsidName OsUsbSsidOf(std::string_view device);
 
 // A missing serial number differs from none.
 bool OsUsbSerialNumbersDiffer(std::string_view first, std::string_view second);

@@ -163,7 +163,9 @@ EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit)
         database->SetWire(firmware, content);
         break;
     }
-    case DpForm::SerialNumber: database->ConfigSetString("serialnumber", OsUsbCleanSerialNumber(content, unit).c_str(), DB_CONFIGTARGET_MODEL); break;
+    case DpForm::SerialNumber:
+        database->ConfigSetString("serialnumber", OsUsbCleanSerialNumber(content, unit).c_str(), DB_CONFIGTARGET_MODEL);
+        break;
     }
     return OS_STS_SUCCESS;
 }
