@@ -9,6 +9,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
+#include "os/files/os_trustedfile.h"
 
 namespace {
 
@@ -166,6 +167,8 @@ EOSSTS COsFile::WriteFile(const char* path, const void* data, bool quiet, bool f
     }
     if (length == 0)
         length = strlen(static_cast<const char*>(data));
+    if (OsIsProgramNamingFile(path))
+        return OsWriteTrustedFile(path, {static_cast<const char*>(data), length}, flush, locktimeout);
     if (onlyifchanged && WholeIsEqual(path, data, length, locktimeout, redirection))
         return OS_STS_SUCCESS;
 

@@ -1,0 +1,156 @@
+#define OS_UNIT "os_cosfile"
+
+#include "os/files/os_trustedfile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_costime.h"
+#include "os/core/os_habits.h"
+#include "os/core/os_user.h"
+#include "os/files/os_sharedpath.h"
+
+namespace {
+
+constexpr mode_t kTrustedMode = 0644;
+constexpr char kTrustedButtons[] = ".buttons";
+constexpr char kTrustedEvents[] = ".events";
+
+OsDescriptor TrustedOpen(const char* path, int flags)
+{
+    return OsPathOpen(path, flags | O_NOFOLLOW | O_NONBLOCK, kTrustedMode).descriptor;
+}
+
+bool TrustedIsOwner(uid_t owner)
+{
+    if (owner == 0 || owner == geteuid())
+        return true;
+    const std::optional<OsUserAccount> user = geteuid() == 0 ? OsFindUserAccount(COsCfg::GetUsername()) : std::nullopt;
+    return user && user->user == owner;
+}
+
+// A second name may be a link that somebody made to another file of the owner.
+bool TrustedIs(const OsDescriptor& file)
+{
+    struct stat status;
+    return fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
+           !(status.st_mode & (S_IWGRP | S_IWOTH)) && TrustedIsOwner(status.st_uid);
+}
+
+bool TrustedIsXml(std::string_view text)
+{
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    if (text.starts_with(kByteOrderMark))
+        text.remove_prefix(kByteOrderMark.size());
+    return OsCfgTrim(text).starts_with('<');
+}
+
+// The suite's lock on the first byte. It is given back before the close, which is what wakes the readers.
+class TrustedLock {
+public:
+    TrustedLock(const OsDescriptor& file, short type, int timeout, const char* path) : m_file(file)
+    {
+        constexpr int kLongestPauseMs = 100;
+        for (int waited = 0, pause = 1; timeout >= 0 && !Set(type); pause = std::min(2 * pause, kLongestPauseMs)) {
+            if (waited >= timeout) {
+                OsLogDebug("Lock timeout...<%s>", path);
+                m_busy = true;
+                return;
+            }
+            COsTime::Sleep(pause, OS_UNIT, __LINE__);
+            waited += pause;
+        }
+    }
+    ~TrustedLock() { Set(F_UNLCK); }
+    TrustedLock(const TrustedLock&) = delete;
+    TrustedLock& operator=(const TrustedLock&) = delete;
+
+    bool IsBusy() const { return m_busy; }
+
+private:
+    bool Set(short type) const
+    {
+        const struct flock range = {.l_type = type, .l_whence = SEEK_SET, .l_start = 0, .l_len = 1};
+        return fcntl(m_file.Get(), F_OFD_SETLK, &range) == 0;
+    }
+
+    const OsDescriptor& m_file;
+    bool m_busy = false;
+};
+
+EOSSTS TrustedRefuse(const char* path, std::string& text)
+{
+    OsLogError("not trusted (check its owner and mode)...<%s>", path);
+    text.clear();
+    return OS_STS_FILE_NOTFOUND;
+}
+
+OsDescriptor TrustedOpenToWrite(const char* path)
+{
+    if (OsDescriptor file = TrustedOpen(path, O_RDWR); file && TrustedIs(file))
+        return file;
+    if (!OsCfgEndsWith(path, kTrustedEvents) && TrustedIs(TrustedOpen(path, O_RDONLY)))
+        return {};  // buttons that the administrator has bound
+    OsPathUnlink(path);
+    OsDescriptor file = TrustedOpen(path, O_RDWR | O_CREAT | O_EXCL);
+    if (file && fchmod(file.Get(), kTrustedMode) == 0)
+        OsGiveToUser(file.Get());
+    return file;
+}
+
+}  // namespace
+
+bool OsIsProgramNamingFile(std::string_view path)
+{
+    return OsCfgEndsWith(path, kTrustedButtons) || OsCfgEndsWith(path, kTrustedEvents);
+}
+
+EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
+{
+    text.clear();
+    const OsDescriptor file = TrustedOpen(path, O_RDONLY);
+    if (!file && errno == ENOENT)
+        return OS_STS_FILE_NOTFOUND;
+    if (!TrustedIs(file))
+        return TrustedRefuse(path, text);
+    const TrustedLock lock(file, F_RDLCK, locktimeout, path);
+    if (lock.IsBusy())
+        return OS_STS_BUSY;
+
+    char chunk[4096];
+    ssize_t count;
+    while ((count = read(file.Get(), chunk, sizeof chunk)) > 0)
+        text.append(chunk, static_cast<size_t>(count));
+    if (count < 0) {
+        OsLogError("Read failed...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    if (OsCfgEndsWith(path, kTrustedButtons) && !TrustedIsXml(text))
+        return TrustedRefuse(path, text);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, int locktimeout)
+{
+    const OsDescriptor file = TrustedOpenToWrite(path);
+    if (!file) {
+        OsLogError("Open failed...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    const TrustedLock lock(file, F_WRLCK, locktimeout, path);
+    if (lock.IsBusy())
+        return OS_STS_BUSY;
+    if (ftruncate(file.Get(), 0) != 0 ||
+        write(file.Get(), text.data(), text.size()) != static_cast<ssize_t>(text.size()) ||
+        (flush && fdatasync(file.Get()) != 0)) {
+        OsLogError("Write failed...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    return OS_STS_SUCCESS;
+}
