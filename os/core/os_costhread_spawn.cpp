@@ -79,6 +79,15 @@ static void SpawnSetVariable(std::vector<std::string>& environment, const std::s
     environment.push_back(name + "=" + value);
 }
 
+// Whom a detached program runs as: the logged-in user when root starts it for him, else nobody new.
+static std::optional<OsUserAccount> SpawnOtherUser(int flags)
+{
+    if (!(flags & OS_SPAWNFLAGS_LOGGEDINUSER) || getuid() != 0)
+        return std::nullopt;
+    const std::optional<OsUserAccount> account = OsFindUserAccount(COsCfg::GetUsername());
+    return account && account->user != 0 ? account : std::nullopt;
+}
+
 EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<std::string>& arguments)
 {
     const OsCancelOff whole;
@@ -113,6 +122,12 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
         SpawnSetVariable(variables, "LD_LIBRARY_PATH", searchfolder);
 
     const bool pipes = flags & OS_SPAWNFLAGS_STDIO;
+    const bool detached = (flags & OS_SPAWNFLAGS_DETACH) && !pipes;
+    if (const std::optional<OsUserAccount> account = detached ? SpawnOtherUser(flags) : std::nullopt) {
+        SpawnSetVariable(variables, "HOME", account->home);
+        SpawnSetVariable(variables, "USER", COsCfg::GetUsername());
+        SpawnSetVariable(variables, "LOGNAME", COsCfg::GetUsername());
+    }
     if (pipes && !OpenPipes()) {
         OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), program);
         return OS_STS_FAIL;
@@ -129,7 +144,6 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
     }
     const std::vector<char*> argv = SpawnVector(texts);
     const std::vector<char*> envp = SpawnVector(variables);
-    const bool detached = (flags & OS_SPAWNFLAGS_DETACH) && !pipes;
     const EOSSTS status = detached ? SpawnDetached(flags, path, argv.data(), envp.data())
                                    : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
     if (status != OS_STS_SUCCESS)
@@ -257,12 +271,11 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     _exit(0);
 }
 
-// The logged-in user, unless that is root.
-static void SpawnFindUser(SpawnDetachPlan& plan)
+static void SpawnFindUser(SpawnDetachPlan& plan, int flags)
 {
     const char* const name = COsCfg::GetUsername();
-    const std::optional<OsUserAccount> account = OsFindUserAccount(name);
-    if (!account || account->user == 0)
+    const std::optional<OsUserAccount> account = SpawnOtherUser(flags);
+    if (!account)
         return;
     int count = 64;
     plan.groups.resize(static_cast<size_t>(count));
@@ -304,8 +317,7 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
         return OS_STS_FAIL;
     }
     SpawnDetachPlan plan = {path.c_str(), arguments, environment, reportend.Get()};
-    if ((flags & OS_SPAWNFLAGS_LOGGEDINUSER) && getuid() == 0)
-        SpawnFindUser(plan);
+    SpawnFindUser(plan, flags);
 
     const pid_t intermediate = _Fork();
     if (intermediate < 0) {

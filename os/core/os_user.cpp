@@ -14,7 +14,7 @@ std::optional<OsUserAccount> OsFindUserAccount(const char* name)
     passwd* found = nullptr;
     if (!name || !*name || getpwnam_r(name, &entry, texts, sizeof texts, &found) != 0 || !found)
         return std::nullopt;
-    return OsUserAccount{found->pw_uid, found->pw_gid};
+    return OsUserAccount{found->pw_uid, found->pw_gid, found->pw_dir};
 }
 
 void OsGiveToUser(int descriptor)

@@ -4,10 +4,12 @@
 #include <sys/types.h>
 
 #include <optional>
+#include <string>
 
 struct OsUserAccount {
     uid_t user;
     gid_t group;
+    std::string home;
 };
 
 // Nothing when there is no such name.
