@@ -21,32 +21,6 @@ char* COsUsb::DeviceConfigOnline(const char*, char** a_pszList, const char*, boo
     return nullptr;
 }
 
-bool COsUsb::IsInstallerRunning(int, uint64_t* a_pu64Pid)
-{
-    if (a_pu64Pid)
-        *a_pu64Pid = 0;
-    return false;
-}
-
-int COsUsb::IsVelmondAvailable(bool, bool* a_pblUsesService)
-{
-    if (a_pblUsesService)
-        *a_pblUsesService = false;
-    return 0;
-}
-
-bool COsUsb::IsVelmondRunning(uint64_t* a_pu64Pid)
-{
-    if (a_pu64Pid)
-        *a_pu64Pid = 0;
-    return false;
-}
-
-void COsUsb::StartVelmondDesktop(int, bool)
-{
-    OsLogDebug("velmond isn't available for use...");
-}
-
 void COsUsbEnum::CleanStatic() {}
 
 void OsUsbCleanupStatic() {}
