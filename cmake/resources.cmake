@@ -29,6 +29,13 @@ function(suite_resources target)
     COMMAND ${suite_attach} $<TARGET_FILE:${target}> ${folder})
 endfunction()
 
+# A second file of a simulated library, for a model of the legacy kind. Call it before suite_resources.
+function(suite_legacy_copy target)
+  set(file ${PROJECT_BINARY_DIR}/legacy/${target}.so)
+  add_custom_command(TARGET ${target} POST_BUILD VERBATIM BYPRODUCTS ${file}
+    COMMAND ${suite_attach} $<TARGET_FILE:${target}> ${PROJECT_BINARY_DIR}/generated/resources/device_legacy ${file})
+endfunction()
+
 # The database's forms have two authors: the catalogue's tool, whose output is carried, and the driver's own compiler.
 # The build stops where they differ in a byte. (A driver with missing functions may not even load.)
 function(suite_check_sources)

@@ -49,6 +49,7 @@ def main():
         "tarnix": resources.of_tarnix(catalogue),
         "test": resources.of_test(catalogue),
         "device": resources.of_device(catalogue),
+        "device_legacy": resources.of_legacy_device(catalogue),
     }
     for program, files in carried.items():
         write(output / "resources" / program / "names.txt", "\n".join(files))

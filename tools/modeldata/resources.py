@@ -1,4 +1,6 @@
 """The read-only files that each program and the driver carry, by name and in the order of their container."""
+import re
+
 from . import pictures, sources
 from .catalogue import LABEL_LANGUAGES, ROOT, read_table
 
@@ -108,3 +110,11 @@ def of_device(catalogue):
             "SETTINGS": scanner_settings(catalogue),
             **{name.upper(): (ROOT / f"sim/models/{name}.xml").read_text() for name in ("feeder", "everything", "flatbed")},
             "DEVICECONFIG": (ROOT / "sim/models/deviceconfig.xml").read_text()}
+
+
+def of_legacy_device(catalogue):
+    """For a model whose library reports the buttons itself: it has only USB, and no pipes for an event channel."""
+    files = of_device(catalogue)
+    text = re.sub(r"\t*<device>.*?</device>\n", lambda device: device[0] if "<usb>" in device[0] else "",
+                  files["DEVICECONFIG"], flags=re.DOTALL)
+    return {**files, "DEVICECONFIG": re.sub(r"\t*<pipe>.*INTERRUPT.*</pipe>\n", "", text)}
