@@ -3,3 +3,7 @@
 // and stands until the thread's next call.
 
 extern "C" const char* DriverEntry(const char* task);
+
+// The same for events: scanners that come and go, and their buttons. It only hands each task on to the model's device-event
+// library, whose reply stands until the next call of any thread. The application's callback must not call it.
+extern "C" const char* DeviceEvent(const char* task);
