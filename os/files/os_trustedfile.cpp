@@ -146,8 +146,7 @@ EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, i
     const TrustedLock lock(file, F_WRLCK, locktimeout, path);
     if (lock.IsBusy())
         return OS_STS_BUSY;
-    if (ftruncate(file.Get(), 0) != 0 ||
-        write(file.Get(), text.data(), text.size()) != static_cast<ssize_t>(text.size()) ||
+    if (ftruncate(file.Get(), 0) != 0 || write(file.Get(), text.data(), text.size()) != static_cast<ssize_t>(text.size()) ||
         (flush && fdatasync(file.Get()) != 0)) {
         OsLogError("Write failed...<%s>", path);
         return OS_STS_FAIL;

@@ -21,10 +21,10 @@
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusbprobe.h"
 
-#define VelmondTrace(...)                                                  \
-    do {                                                                   \
+#define VelmondTrace(...)                                                \
+    do {                                                                 \
         if (g_poslog && (g_poslog->GetDebugLevel() & kVelmondTraceMask)) \
-            OsLogAt(OS_LOG_DEBUG, __VA_ARGS__);                            \
+            OsLogAt(OS_LOG_DEBUG, __VA_ARGS__);                          \
     } while (0)
 
 namespace {
@@ -117,7 +117,8 @@ std::optional<int> VelmondAskModel(bool* usesservice)
     if (probe == 0) {
         OsLogDebug("usbpnp>>> IsVelmondAvailable: ForceProbe=0, legacy path...");
         if (COsUsb::IsInstallerRunning(OS_INSTALLER_CONNECTION, nullptr))
-            OsLogError("usbpnp>>> IsVelmondAvailable: running the connection tool with ForceProbe=0 isn't supported, it will always fail...");
+            OsLogError(
+                "usbpnp>>> IsVelmondAvailable: running the connection tool with ForceProbe=0 isn't supported, it will always fail...");
         return kVelmondUnavailable;
     }
     if (probe == 1) {
@@ -128,8 +129,8 @@ std::optional<int> VelmondAskModel(bool* usesservice)
 
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_MAINPROGRAM);
     const std::string device = OsCfgPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL);
-    if (VelmondPathHolds(program.c_str(), "velmond") || VelmondPathHolds(program.c_str(), "drvlet") ||
-        IsTelloxAsVelmond() || COsDeviceList::IsVelmondSupported(device.c_str(), nullptr, nullptr, usesservice))
+    if (VelmondPathHolds(program.c_str(), "velmond") || VelmondPathHolds(program.c_str(), "drvlet") || IsTelloxAsVelmond() ||
+        COsDeviceList::IsVelmondSupported(device.c_str(), nullptr, nullptr, usesservice))
         return std::nullopt;
     OsLogDebug("usbpnp>>> IsVelmondAvailable: Device DLL doesn't use velmond...<%s>", device.c_str());
     return kVelmondUnavailable;
@@ -250,7 +251,8 @@ void VelmondAskForScanner()
 
     const std::string path = OsCfgReplaceAll(buttons, ".buttons", ".programinfo");
     char text[1024];
-    COsString::SStrPrintf(text, sizeof text, "<programinfo>\n\t<path><![CDATA[%s]]></path>\n\t<pid>%d</pid>\n</programinfo>\n",
+    COsString::SStrPrintf(text, sizeof text,
+                          "<programinfo>\n\t<path><![CDATA[%s]]></path>\n\t<pid>%d</pid>\n</programinfo>\n",
                           OsCfgSetting(OS_CFGTAG_APPLICATION), static_cast<int>(COsThread::GetProcessId()));
     if (COsFile::WriteFile(path.c_str(), text, /*quiet=*/false, /*flush=*/false, kLockMs) == OS_STS_SUCCESS)
         VelmondWaitWhile(kAnswerMs, [&] { return COsFile::Exists(path.c_str()); });

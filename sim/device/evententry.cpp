@@ -47,9 +47,10 @@ void EventCallback::operator()(const char* document, void* second) const
 std::unique_ptr<COsUsb> MakeMonitor(const EventMonitor& monitor, std::string* status)
 {
     char output[1024] = "";
-    auto transport = std::make_unique<COsUsb>(nullptr, nullptr, nullptr, nullptr, /*a_blSkipClose=*/false, monitor.mode,
-                                              monitor.devices, /*a_szMonitorName=*/nullptr, monitor.callback, monitor.argument,
-                                              /*a_blMonitorFlag1=*/false, output, sizeof output, monitor.skipscan);
+    auto transport =
+        std::make_unique<COsUsb>(nullptr, nullptr, nullptr, nullptr, /*a_blSkipClose=*/false, monitor.mode, monitor.devices,
+                                 /*a_szMonitorName=*/nullptr, monitor.callback, monitor.argument,
+                                 /*a_blMonitorFlag1=*/false, output, sizeof output, monitor.skipscan);
     if (status)
         *status = Between(output, "<status>", "</status>");
     return transport;
@@ -57,5 +58,8 @@ std::unique_ptr<COsUsb> MakeMonitor(const EventMonitor& monitor, std::string* st
 
 std::string StatusWord(EOSSTS status)
 {
-    return status == OS_STS_SUCCESS ? "success" : status == OS_STS_BUSY ? "busy" : status == OS_STS_NOTOWNER ? "notowner" : "fail";
+    return status == OS_STS_SUCCESS    ? "success"
+           : status == OS_STS_BUSY     ? "busy"
+           : status == OS_STS_NOTOWNER ? "notowner"
+                                       : "fail";
 }

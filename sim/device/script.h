@@ -26,7 +26,8 @@
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
 // task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there,
 // those of image processing and of the drvlet ziriv.setinput and drvlet.setinput.
-// The event libraries write theirs there too: service.monitorbegin, event.configureset, http.userchanged, legacy.setocpbuttons.
+// The event libraries write theirs there too: service.monitorbegin, event.configureset, http.userchanged,
+// legacy.setocpbuttons.
 
 #include <map>
 #include <string>

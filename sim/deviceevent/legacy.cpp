@@ -44,7 +44,7 @@ public:
 
     std::string Do(const Element& command) override
     {
-        constexpr std::string_view kKnown[] = {"monitorbegin", "monitorend",    "userchanged",     "resourcelock",
+        constexpr std::string_view kKnown[] = {"monitorbegin",   "monitorend",    "userchanged",     "resourcelock",
                                                "resourceunlock", "setocpbuttons", "registercallback"};
         if (command.name == "registercallback") {
             const std::lock_guard lock(m_lock);
@@ -75,8 +75,8 @@ private:
         std::unique_lock lock(m_lock);
         const Element registration = m_registrations[name];
         lock.unlock();
-        const std::string document =
-            Tag("callback", Tag("callbackname", name) + Tag("userargumentptr", registration.Get("userargumentptr")) + content);
+        const std::string document = Tag(
+            "callback", Tag("callbackname", name) + Tag("userargumentptr", registration.Get("userargumentptr")) + content);
         EventCallback{registration}(document.c_str(), &m_device);
     }
 

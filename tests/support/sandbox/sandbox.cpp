@@ -188,9 +188,9 @@ OsTestSandbox::Running OsTestSandbox::StartWatcher(const std::string& user)
 std::vector<pid_t> OsTestSandbox::Find(const std::string& program)
 {
     std::vector<pid_t> found;
-    for (const fs::path process : fs::directory_iterator("/proc"))
-        if (std::error_code error; fs::read_symlink(process / "exe", error) == program)
-            if (const pid_t pid = atoi(process.filename().c_str()))
+    for (const fs::directory_entry& process : fs::directory_iterator("/proc"))
+        if (std::error_code error; fs::read_symlink(process.path() / "exe", error) == program)
+            if (const pid_t pid = atoi(process.path().filename().c_str()))
                 found.push_back(pid);
     return found;
 }
@@ -230,9 +230,9 @@ void OsTestSandbox::BindButtons(const std::vector<Button>& buttons, const std::s
 {
     std::string text = "<ocpbuttons>\n";
     for (const Button& button : buttons) {
-        text += "\t<button>\n\t\t<buttonnumber>" + std::to_string(button.number) + "</buttonnumber>\n\t\t<text>" + button.text +
-                "</text>\n\t\t<owner>any</owner>\n\t\t<papersource>adf</papersource>\n\t\t<program>" + button.program +
-                "</program>\n";
+        text += "\t<button>\n\t\t<buttonnumber>" + std::to_string(button.number) + "</buttonnumber>\n\t\t<text>" +
+                button.text + "</text>\n\t\t<owner>any</owner>\n\t\t<papersource>adf</papersource>\n\t\t<program>" +
+                button.program + "</program>\n";
         for (const std::string& argument : button.arguments)
             text += "\t\t<argument><![CDATA[" + argument + "]]></argument>\n";
         text += "\t</button>\n";

@@ -1,6 +1,6 @@
 #pragma once
-// A computer of its own for one test or benchmark (tools/sandbox), in which velmond and tarnix may run: the suite is installed
-// under its real brand, and kUser is logged in. The test itself is root.
+// A computer of its own for one test or benchmark (tools/sandbox), in which velmond and tarnix may run: the suite is
+// installed under its real brand, and kUser is logged in. The test itself is root.
 //
 // Make it first: outside a sandbox, its constructor starts the running test again inside one and never returns.
 //
@@ -41,8 +41,8 @@ public:
     static inline const std::string kEvents = kLists + "zor_pilvo.events";
     static inline const std::string kFilter = kFilters + "zor_pilvo.filter";
     static inline const std::string kButtons = kFilters + "zor_pilvo.buttons";
-    static inline const std::string kScript = "/tmp/script";        // the scanner's: sim/device/script.h
-    static inline const std::string kTasks = kScript + ".log";      // what scanner and simulated libraries were sent
+    static inline const std::string kScript = "/tmp/script";    // the scanner's: sim/device/script.h
+    static inline const std::string kTasks = kScript + ".log";  // what scanner and simulated libraries were sent
 
     // hurried: the monitor's pauses are short, presses aren't debounced, and the logs are detailed.
     explicit OsTestSandbox(bool hurried = true);

@@ -1,0 +1,38 @@
+#define OS_UNIT "vel_cconsolemode"
+
+#include "apps/velmond/vel_cconsolemode.h"
+
+#include <cstdio>
+#include <iostream>
+
+#include "apps/velmond/vel_cvelmond.h"
+#include "apps/velmond/vel_log.h"
+#include "os/config/os_coscfg.h"
+
+void CConsoleMode::Run(EINTERFACELOADTYPE type)
+{
+    const std::string system = COsCfg::InfoGetString(OS_CFGINFO_OS_NAMESTRING, 0, false);
+    VelSay("VELMOND v%s %s-%s-%s (%s %s %d-bit)", "1.7", "21", "Jul", "2025", system.substr(0, system.find(' ')).c_str(),
+           COsCfg::InfoGetString(OS_CFGINFO_CPU_VENDORSTRING, 0, false),
+           static_cast<int>(COsCfg::InfoGetLong(OS_CFGINFO_CPU_PROCESSBITS, 0, false)));
+    VelSay("enter 'q' to quit");
+
+    CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
+    worker.Start(type);
+    std::string line;
+    do {
+        fputs("vel>>> ", stdout);
+        fflush(stdout);
+    } while (std::getline(std::cin, line) && !OsCfgIsSame(OsCfgTrim(line), "q"));
+    StopWorker(worker);
+}
+
+void CConsoleMode::StopWorker(CBackgroundProcess& worker)
+{
+    if (worker.IsBusy()) {
+        VelSay("console worker being stopped...");
+        worker.Stop();
+        VelSay("console worker stopped");
+    }
+    worker.Stop();
+}

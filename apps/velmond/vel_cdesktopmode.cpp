@@ -1,0 +1,177 @@
+#define OS_UNIT "vel_cdesktopmode"
+
+#include "apps/velmond/vel_cdesktopmode.h"
+
+#include <semaphore.h>
+#include <signal.h>
+
+#include <cerrno>
+#include <chrono>
+
+#include "apps/velmond/vel_cconsolemode.h"
+#include "apps/velmond/vel_cprojectinstaller.h"
+#include "apps/velmond/vel_cvelmond.h"
+#include "os/config/os_coscfg_ask.h"
+#include "os/core/os_habits.h"
+
+namespace {
+
+constexpr int kDesktopPatienceSeconds = 10;
+
+sem_t s_desktopSignalled;
+std::atomic<int> s_desktopSignal;
+
+void DesktopOnSignal(int signal)
+{
+    const int error = errno;
+    s_desktopSignal = signal;
+    sem_post(&s_desktopSignalled);
+    errno = error;
+}
+
+bool DesktopIsAdmitted()
+{
+    char unchecked[512] = "";
+    COsCfg::GetEnv("ZOR_DISABLEDESKTOPCHECK", "", sizeof unchecked, unchecked);
+    return *unchecked || CBackgroundProcess::IsActiveUser();
+}
+
+// OS_STS_BUSY when another process is this user's instance.
+EOSSTS DesktopClaim(VelInstance& instance)
+{
+    const std::string name = CProjectInstaller::GetScannerServiceName() + "#singleinstance" + CVelmond::GetUsername();
+    const std::string lock = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND) + "/" + name + ".lock";
+    if (instance.lock.Open(lock.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
+            OS_STS_SUCCESS &&
+        instance.lock.Lock(0, 1, 0) == OS_STS_BUSY)
+        return OS_STS_BUSY;
+    if (instance.event.EventOpen(name.c_str(), /*a_blReportMissing=*/false) == OS_STS_SUCCESS)
+        return OS_STS_BUSY;
+    const EOSSTS status =
+        instance.event.EventCreate(name.c_str(), nullptr, /*a_blFresh=*/false, /*a_blReportMissing=*/false);
+    if (status == OS_STS_SUCCESS)
+        return status;
+    OsLogError("EventCreate failed...%d", status);
+    return OS_STS_FAIL;
+}
+
+}  // namespace
+
+// A handler, because ignored signals would stay ignored in the programs that buttons start.
+void CDesktopMode::CatchSignals()
+{
+    sem_init(&s_desktopSignalled, 0, 0);
+    struct sigaction action {};
+    action.sa_handler = DesktopOnSignal;
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM})
+        sigaction(signal, &action, nullptr);
+    // The application that started us may have blocked them.
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, nullptr);
+}
+
+int CDesktopMode::Run(EINTERFACELOADTYPE type)
+{
+    const char* const user = CVelmond::GetUsername();
+    if (!DesktopIsAdmitted()) {
+        OsLogDebug("Cannot run desktop mode for: %s", user);
+        return kAppUnsupported;
+    }
+    auto instance = std::make_unique<VelInstance>();
+    const EOSSTS claimed = DesktopClaim(*instance);
+    if (claimed == OS_STS_BUSY) {
+        OsLogDebug("Desktop mode already running for: %s", user);
+        return kAppSuccess;
+    }
+    if (claimed != OS_STS_SUCCESS)
+        return kAppFailed;
+    CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
+    worker.SetInstanceEvent(std::move(instance));
+    if (type == VEL_LOADTYPE_DESKTOP && !Stop(/*all=*/false, kDesktopPatienceSeconds))
+        OsLogError("***Unable to stop other Desktops");
+
+    OsLogDebug("start desktop for: %s", user);
+    if (const int result = worker.Start(type))
+        return result;
+    OsLogDebug("desktop started - wait for it to end");
+    while (sem_wait(&s_desktopSignalled) != 0 && errno == EINTR) {
+    }
+    OsLogDebug("signal from wait: %d", s_desktopSignal.load());
+    OsLogDebug("desktop ended");
+    CConsoleMode::StopWorker(worker);
+    return kAppSuccess;
+}
+
+int CDesktopMode::DesktopRunning(bool log)
+{
+    const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
+    unsigned long pid = 0;
+    const EOSSTS status =
+        COsThread::FindProcessByName(program.c_str(), false, &pid, 1, nullptr, /*a_blIgnoreSelf=*/true, OS_STS_ENDOFLIST);
+    if (!log)
+        return static_cast<int>(pid);
+    OsLogDebug("Looking for: %s", program.c_str());
+    if (status == OS_STS_SUCCESS)
+        OsLogDebug("Found another one running: %d", static_cast<int>(pid));
+    else if (status == OS_STS_ENDOFLIST)
+        OsLogDebug("no process found");
+    else
+        OsLogError("unable to get process list: %d", status);
+    return static_cast<int>(pid);
+}
+
+bool CDesktopMode::Stop(bool all, int seconds)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr int kLookMs = 100;
+    int seen = DesktopRunning(true);
+    if (!seen) {
+        OsLogDebug("nothing is running");
+        return true;
+    }
+    OsLogDebug("%s", all ? "stop all desktops" : "stop all other desktops, but not us");
+    if (!CInterProcess::Send(VEL_IPCMODE_DESKTOP, all ? VEL_IPCDESTINATION_ALL : VEL_IPCDESTINATION_ALLBUTUS,
+                             VEL_IPCACTION_STOP, CVelmond::GetUsername())) {
+        OsLogError("unable to issue stop command to desktops");
+        return false;
+    }
+
+    const Clock::time_point begin = Clock::now();
+    for (long told = -1; const int pid = DesktopRunning(false); COsTime::Sleep(kLookMs, OS_UNIT, __LINE__)) {
+        if (pid != std::exchange(seen, pid))
+            OsLogDebug("Found another one running: %d", pid);
+        const long waited = std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin).count();
+        if (waited >= std::max(seconds, kDesktopPatienceSeconds)) {
+            OsLogDebug("waited too long, so kill any remaining");
+            if (StopViaKill())
+                break;
+            OsLogError("waited too long, so give up");
+            return false;
+        }
+        if (waited > std::exchange(told, waited))
+            OsLogDebug("waiting: %d", pid);
+    }
+    OsLogDebug("all others are stopped");
+    return true;
+}
+
+bool CDesktopMode::StopViaKill()
+{
+    constexpr int kEndMs = 5000;
+    bool killed = true;
+    for (int last = 0; const int pid = DesktopRunning(false); last = pid) {
+        if (pid == last) {
+            OsLogError("Process did not go away: %d", pid);
+            return false;
+        }
+        OsLogDebug("Killing process: %d", pid);
+        if (!COsThread::KillProcess(static_cast<unsigned long>(pid), kEndMs, SIGKILL)) {
+            OsLogError("Couldn't kill process %d", pid);
+            killed = false;
+        }
+    }
+    OsLogDebug("all desktop processes killed: %d", killed);
+    return killed;
+}

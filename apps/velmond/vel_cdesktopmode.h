@@ -1,0 +1,18 @@
+#pragma once
+// The service as it usually runs: in the background, once for the only user who is logged in, until a signal ends it.
+
+#include "apps/velmond/vel_cbackgroundprocess.h"
+
+class CDesktopMode {
+public:
+    // First thing in the process. From then on SIGHUP, SIGINT and SIGTERM end Run, and have no other effect.
+    static void CatchSignals();
+    static int Run(EINTERFACELOADTYPE type);
+
+    // Asks every other instance to end, or those of other users, and kills what is left after the time (at least 10 s).
+    static bool Stop(bool all, int seconds);
+
+private:
+    static bool StopViaKill();
+    static int DesktopRunning(bool log);  // the process id of another instance, or 0
+};

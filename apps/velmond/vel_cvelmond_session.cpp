@@ -1,0 +1,66 @@
+#define OS_UNIT "vel_cvelmond"
+
+#include <signal.h>
+
+#include "apps/velmond/vel_cvelmond.h"
+#include "os/config/os_coscfg.h"
+#include "os/core/os_habits.h"
+#include "os/files/os_sharedpath.h"
+
+namespace {
+
+constexpr char kSessionFolder[] = "/run/systemd/sessions";
+
+// The copy beside the log is for whoever wants to try it by hand.
+bool SessionWriteScript(const std::string& path, const std::string& text)
+{
+    if (COsFile::WriteFile(path.c_str(), text.data(), /*quiet=*/false, /*flush=*/false, -1, text.size()) != OS_STS_SUCCESS) {
+        COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
+        return false;
+    }
+    OsPathChmod(path.c_str(), 0755);
+    return true;
+}
+
+}  // namespace
+
+void CVelmond::StartSessionMonitor()
+{
+    m_sessionscriptpath = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/activesession.sh");
+    if (AppReadResource("ACTIVESESSION", m_sessionscript) && SessionWriteScript(m_sessionscriptpath, m_sessionscript) &&
+        COsFile::Exists(kSessionFolder))
+        m_sessionwatch.MonitorStart("CVelmond::StartSessionMonitor()", kSessionFolder, "*", SessionMonitorLaunchpad, this,
+                                    kVelEveryChange);
+}
+
+EOSSTS CVelmond::SessionMonitorLaunchpad(void* file)
+{
+    bool starting = false;
+    void* velmond = nullptr;
+    static_cast<COsFile*>(file)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &velmond, nullptr);
+    if (!starting)
+        static_cast<CVelmond*>(velmond)->SessionMonitor();
+    return OS_STS_SUCCESS;
+}
+
+// What runs is the text that we carry: every user can replace or delete the file.
+void CVelmond::SessionMonitor()
+{
+    constexpr char kShell[] = "/bin/bash";
+    constexpr int kAnswerMs = 30000;
+    if (!COsFile::Exists(m_sessionscriptpath.c_str()))
+        OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
+    COsThread script;
+    int status = -1;
+    if (script.Spawn(0, kShell, kShell, "-c", m_sessionscript.c_str(), nullptr) == OS_STS_SUCCESS) {
+        if (script.SpawnWait(kAnswerMs) != OS_STS_SUCCESS) {
+            script.SpawnStop(0);  // without an answer the session counts as active
+            return;
+        }
+        status = script.SpawnExitCode();
+    }
+    if (status == 0)
+        return;
+    OsLogDebug("activesession says it terminated: %d", status);
+    kill(getpid(), SIGTERM);
+}
