@@ -17,6 +17,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosresource.h"
 
 namespace {
@@ -29,7 +30,6 @@ struct ProcessPath {
 constexpr ProcessPath s_ospathlookup[] = {
 #define OS_CFG_PATH(number, symbol) {"OS_PATH_" #symbol, OS_PATH_##symbol},
 #include "os/config/os_coscfg_paths.inc"
-#include "os/files/os_sharedpath.h"
 #undef OS_CFG_PATH
 };
 static_assert(sizeof(s_ospathlookup) / sizeof(s_ospathlookup[0]) == OS_PATH_LAST + 1);
