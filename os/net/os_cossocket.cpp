@@ -4,6 +4,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 #include <csignal>
@@ -24,8 +25,6 @@
 namespace {
 
 constexpr char kSocketLoopback[] = "127.0.0.1";
-constexpr char kSocketSharedMemory[] = "@SHAREDMEMORY";
-constexpr char kSocketMessageQueue[] = "@MESSAGEQUEUE";
 
 std::atomic<EOSSOCKETTYPE> s_eossockettype = OS_SOCKETTYPE_UNDEFINED;  // the preferred one; undefined: not read yet
 
@@ -60,6 +59,16 @@ size_t SocketForcedBufferSize()
     return forced < 0 ? forced & INT32_MAX : 0;
 }
 
+// Any user can connect to a port of the loopback, and may be quicker than the program that we started.
+bool SocketIsOurUsers(int connected, uint16_t port)
+{
+    const std::optional<uid_t> user = SocketPeerUser(connected);
+    if (user != geteuid())
+        OsLogError("sock>>> accept: turned away a peer that isn't our user's...%d %d", user ? static_cast<int>(*user) : -1,
+                   port);
+    return user == geteuid();
+}
+
 EOSSTS SocketUnsupportedType(EOSSOCKETTYPE type)
 {
     OsLogSerious("Unsupported...%d", type);
@@ -73,6 +82,12 @@ void OsSocketOsServicesStart() {}
 bool OsSocketInitializeStatic()
 {
     return true;
+}
+
+void OsSocketCleanupStatic()
+{
+    COsSocketImpl::TlsCleanupStatic();
+    COsSocketImpl::HttpCleanupStatic();
 }
 
 COsSocket::COsSocket() : m_possocketimpl(OsNew<COsSocketImpl>()) {}
@@ -136,8 +151,8 @@ EOSSTS COsSocket::Create(const char* a_szAddr, const char* a_szPort, EOSSOCKETTY
     };
     socket.m_esockettype = a_esockettype;
     socket.ForgetCancel();
-    if (socket.IsLocalChannel() && a_esockettype <= OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE)
-        return socket.LocalCreate(a_szSocketName) == OS_STS_SUCCESS ? OS_STS_SUCCESS : failed(nullptr);
+    if (socket.IsLocalChannel())
+        return socket.LocalOpen(a_szAddr, a_szPort, a_szSocketName, /*create=*/true) ? failed(nullptr) : OS_STS_SUCCESS;
     if (a_esockettype != OS_SOCKETTYPE_TCPIP) {
         SocketUnsupportedType(a_esockettype);
         return failed(nullptr);
@@ -207,12 +222,17 @@ EOSSTS COsSocket::Accept(unsigned a_uTimeout, COsThread* a_posthread, COsSync* a
     constexpr int kPeerSliceMs = 100;
     const bool watches = a_posthread && a_posthread->SpawnGetProcessId() != 0;
     const SocketDeadline deadline(a_uTimeout ? static_cast<int>(std::min<unsigned>(a_uTimeout, INT_MAX)) : -1);
-    int connected = -1;
-    while (connected < 0) {
+    OsDescriptor connected;
+    for (bool late = false; !connected; late = deadline.Left() == 0) {
         const bool ended = watches && !a_posthread->SpawnIsRunning();
         const int left = deadline.Left();
         const bool slice = watches && (left < 0 || left > kPeerSliceMs);
-        const EOSSTS waited = socket.Select(POLLIN, nullptr, ended ? 0 : slice ? kPeerSliceMs : left, !slice);
+        const EOSSTS waited = late ? OS_STS_TIMEOUT
+                                   : socket.Select(POLLIN, nullptr,
+                                                   ended   ? 0
+                                                   : slice ? kPeerSliceMs
+                                                           : left,
+                                                   !slice);
         if (waited == OS_STS_TIMEOUT && ended) {
             OsLogDebug("The remote process has died...");
             return OS_STS_PROCESSEXITED;
@@ -227,13 +247,15 @@ EOSSTS COsSocket::Accept(unsigned a_uTimeout, COsThread* a_posthread, COsSync* a
             OsLogError("Select failed on %u %d...", a_uTimeout, socket.m_u16Port);
             return waited;
         }
-        connected = accept4(socket.m_iListen, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-        if (connected < 0 && errno != EAGAIN && errno != EINTR && errno != ECONNABORTED) {
+        connected.Reset(accept4(socket.m_iListen, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        if (!connected && errno != EAGAIN && errno != EINTR && errno != ECONNABORTED) {
             OsLogError("sock>>> accept: accept failed...%u %d", a_uTimeout, socket.m_u16Port);
             return OS_STS_FAIL;
         }
+        if (connected && a_posthread && !SocketIsOurUsers(connected.Get(), socket.m_u16Port))
+            connected.Reset();
     }
-    socket.m_iConnected = connected;
+    socket.m_iConnected = connected.Release();
     socket.CloseListener();
     return OS_STS_SUCCESS;
 }
@@ -269,9 +291,7 @@ EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char
     const char* const addr = a_szAddr ? a_szAddr : kSocketLoopback;
     socket.ForgetCancel();
     if (strcmp(addr, kSocketSharedMemory) == 0 || strcmp(addr, kSocketMessageQueue) == 0) {
-        socket.m_esockettype = strcmp(addr, kSocketSharedMemory) == 0 ? OS_SOCKETTYPE_SHAREDMEMORY_READWRITE
-                                                                      : OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE;
-        const EOSSTS connected = socket.LocalConnect(a_szPort, a_szSocketName, a_ulPid, a_iTimeout);
+        const EOSSTS connected = socket.LocalConnect(addr, a_szPort, a_szSocketName, a_ulPid);
         if (connected != OS_STS_SUCCESS)
             Close(false);
         return connected;
@@ -295,17 +315,21 @@ EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char
         Close(false);
         return OS_STS_FAIL;
     }
+    // A scanner's pipes carry messages one way: without this, each second one would wait for a delayed acknowledgement.
+    const int on = 1;
+    setsockopt(descriptor.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+    socket.TlsClose();
     if (const int former = socket.m_iConnected.exchange(descriptor.Release()); former >= 0)
         close(former);
     if (a_esockettls == OS_SOCKETTLS_OFF || a_esockettls > OS_SOCKETTLS_TRY)
         return OS_STS_SUCCESS;
 
     OsLogDebug("sock>>> calling ConnectTls()...%d", a_esockettls);
-    const EOSSTS secured = socket.ConnectTls(a_esockettls);
+    const EOSSTS secured = socket.ConnectTls(a_iTimeout);
     if (secured == OS_STS_SUCCESS)
         return OS_STS_SUCCESS;
     Close(false);
-    if (a_esockettls == OS_SOCKETTLS_ON) {
+    if (a_esockettls == OS_SOCKETTLS_ON || secured == OS_STS_CANCEL) {
         OsLogError("sock>>> ConnectTls failed...%d", secured);
         return OS_STS_FAIL;
     }
@@ -344,9 +368,12 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
     };
     if (socket.IsCancelled())
         return cancelled();
-    if (a_uTimeout && !socket.TlsHasData()) {
+    // TLS may hold bytes already; and what makes its descriptor readable need not be data.
+    const SocketDeadline deadline(a_uTimeout ? static_cast<int>(a_uTimeout) : -1);
+    EOSSTS status = socket.m_pvTls || !a_uTimeout ? socket.Receive(a_pu8Buffer, a_sizetBuffer, &received) : OS_STS_RETRY;
+    for (bool late = false; status == OS_STS_RETRY; late = deadline.Left() == 0) {
         OsLogDebug(">>> socket Select(read,%u,%u)", a_uUnused, a_uTimeout);
-        const EOSSTS waited = socket.Select(POLLIN, nullptr, static_cast<int>(a_uTimeout), !a_blQuiet);
+        const EOSSTS waited = late ? OS_STS_TIMEOUT : socket.Select(POLLIN, nullptr, deadline.Left(), !a_blQuiet);
         if (waited == OS_STS_TIMEOUT) {
             OsLogError("Select timeout on %d...%u %u", socket.m_u16Port, a_uUnused, a_uTimeout);
             return waited;
@@ -357,8 +384,8 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
             OsLogAt(a_blQuiet ? OS_LOG_DEBUG : OS_LOG_ERROR, "Select failed on %d...%d", socket.m_u16Port, waited);
             return waited;
         }
+        status = socket.Receive(a_pu8Buffer, a_sizetBuffer, &received);
     }
-    const EOSSTS status = socket.Receive(a_pu8Buffer, a_sizetBuffer, &received);
     if (status == OS_STS_SUCCESS)
         socket.DumpTraffic(false, a_pu8Buffer, received);
     return status;
@@ -398,7 +425,7 @@ EOSSTS COsSocket::Write(const unsigned char* a_pu8Data, size_t a_sizetData, size
     case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_READWRITE:
     case OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY:
-    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE: return socket.LocalWrite(a_pu8Data, a_sizetData, &written, a_blLogErrors);
+    case OS_SOCKETTYPE_MESSAGEQUEUE_READWRITE: return socket.LocalWrite(a_pu8Data, a_sizetData, &written, a_uTimeout);
     default:
         if (a_blLogErrors)
             OsLogSerious("Unsuppported...%d", socket.m_esockettype.load());
@@ -509,6 +536,7 @@ void COsSocket::MonitorChildProcess(unsigned long a_ulPid)
 {
     OS_FORWARD(m_possocketimpl, );
     m_possocketimpl->m_ulWatchedPid = a_ulPid;
+    m_possocketimpl->m_blWatchesChild = true;
 }
 
 int COsSocket::IsSecure()

@@ -2,8 +2,11 @@
 // One end of a channel: a listening endpoint, an accepted connection or a client. TCP, shared memory or message queues;
 // also the handle of an HTTP request.
 
+#include <sys/types.h>
+
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "os/core/os_def.h"
 
@@ -30,7 +33,7 @@ enum EOSSOCKETTLS : int32_t {
 
 class COsSocketImpl;
 
-// One thread at a time, but for CancelSelect. Time-outs are in milliseconds.
+// One thread at a time, but for CancelSelect and HttpCancel. Time-outs are in milliseconds.
 class COsSocket {
 public:
     COsSocket();
@@ -45,9 +48,12 @@ public:
                   COsSocket* a_psocketListener = nullptr);
     EOSSTS Create(const char* a_szSocketName, EOSSOCKETTYPE a_esockettype);  // of the preferred type
     EOSSTS Listen(int a_iBacklog);
-    // Time-out 0 waits without limit. The thread is the one that started the peer.
+    // Time-out 0 waits without limit. The thread is the one that started the peer: with it, connections
+    // of other users are turned away.
     EOSSTS Accept(unsigned a_uTimeout, COsThread* a_posthread = nullptr, COsSync* a_possync = nullptr,
                   bool a_blUnused = false);
+    // Whose the other end of a TCP connection is. Nothing when it is closed already, or on another computer.
+    std::optional<uid_t> GetPeerUser();
     // What a client passes to Connect.
     EOSSTS GetAddress(char* a_szAddr, size_t a_sizetAddr, char* a_szPort, size_t a_sizetPort);
 
@@ -89,11 +95,13 @@ public:
 
     // ---- HTTP ----
 
-    // "GET", "POST" or "DELETE". The response is a tracked block that the caller frees; 0 whatever the HTTP status.
+    // "GET", "POST" or "DELETE". The response is a tracked text of less than 2 MiB that the caller frees. Success whatever
+    // the HTTP status; OS_STS_FAIL for a failed transfer, also a time-out (5 s at least); OS_STS_OFFLINE after
+    // HttpCancel(true); OS_STS_CANCEL while another request runs on the object, and after the services have stopped.
     EOSSTS HttpRequest(const char* a_szUrl, const char* a_szMethod, const void* a_pvBody, size_t a_sizetBody,
                        void** a_ppvResponse, size_t* a_psizetResponse, unsigned a_uTimeout, EOSSTS (*a_pfnUnused)(void*),
                        void* a_pvUnused, int* a_piHttpStatus);
-    void HttpCancel(bool a_blClose);  // true: later requests are refused too
+    void HttpCancel(bool a_blClose);  // ends the running request at once; true: later ones are refused too
 
     // ---- The network ----
 
@@ -107,6 +115,9 @@ public:
 private:
     COsSocketImpl* m_possocketimpl;
 };
+
+// A line in socketsidelog.txt beside the log, with errno. Levels up to 1 are written only when errno tells of a failure.
+void SideLog(int level, const char* sourceFile, int line, const char* format, ...) __attribute__((format(printf, 4, 5)));
 
 // Called by the start and the stop of the services.
 void OsSocketOsServicesStart();

@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "os/config/os_coscfg.h"
@@ -29,6 +30,38 @@ constexpr size_t kSocketDumpBytes = 21840;  // of one record of traffic
 std::atomic<int> s_iSocketDumpRecord = 0;
 
 }  // namespace
+
+std::string SocketInLogFolder(const char* name)
+{
+    return std::filesystem::path(OsCfgSetting(OS_CFGTAG_LOGDIRECTORY)) / name;
+}
+
+void SocketAppendToLogFile(const char* name, const std::string& text)
+{
+    COsFile::WriteFile(SocketInLogFolder(name).c_str(), text.data(), /*quiet=*/true, /*flush=*/false, /*locktimeout=*/-1,
+                       text.size(), /*append=*/true);
+}
+
+SocketNoSigpipe::SocketNoSigpipe()
+{
+    sigemptyset(&m_pipe);
+    sigaddset(&m_pipe, SIGPIPE);
+    sigset_t signals;
+    pthread_sigmask(SIG_BLOCK, &m_pipe, &signals);
+    m_wasBlocked = sigismember(&signals, SIGPIPE);
+    m_wasPending = m_wasBlocked && sigpending(&signals) == 0 && sigismember(&signals, SIGPIPE);
+}
+
+SocketNoSigpipe::~SocketNoSigpipe()
+{
+    constexpr timespec kAtOnce = {};
+    const int error = errno;
+    if (!m_wasPending)
+        sigtimedwait(&m_pipe, nullptr, &kAtOnce);
+    if (!m_wasBlocked)
+        pthread_sigmask(SIG_UNBLOCK, &m_pipe, nullptr);
+    errno = error;
+}
 
 SocketDeadline::SocketDeadline(int ms)
     : m_forever(ms < 0), m_end(std::chrono::steady_clock::now() + std::chrono::milliseconds(ms))
@@ -158,6 +191,8 @@ EOSSTS COsSocketImpl::Receive(unsigned char* buffer, size_t size, size_t* receiv
     ssize_t count;
     if (m_pvTls) {
         count = TlsRead(buffer, size);
+        if (count < 0 && errno == EAGAIN)
+            return OS_STS_RETRY;
         if (count < 0) {
             OsLogError("sock>>> read: m_pfnsslread failed...%d", static_cast<int>(count));
             return OS_STS_OFFLINE;
@@ -198,9 +233,6 @@ void COsSocketImpl::DumpTraffic(bool written, const unsigned char* data, size_t 
         return;
     char name[64];
     snprintf(name, sizeof(name), "socket_%llu_%llu.log", COsThread::GetProcessId(), COsThread::GetThreadId());
-    char path[512] = "";
-    COsFile::PathSet(path, sizeof(path), OsCfgSetting(OS_CFGTAG_LOGDIRECTORY));
-    COsFile::PathAppend(path, sizeof(path), name);
 
     char begin[32] = "    rd:";
     if (written)
@@ -214,5 +246,5 @@ void COsSocketImpl::DumpTraffic(bool written, const unsigned char* data, size_t 
         record += byte;
     }
     record += '\n';
-    COsFile::WriteFile(path, record.data(), true, false, -1, record.size(), true);
+    SocketAppendToLogFile(name, record);
 }

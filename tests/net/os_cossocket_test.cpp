@@ -24,10 +24,7 @@ protected:
         ASSERT_EQ(m_server.Listen(5), OS_STS_SUCCESS);
         ASSERT_EQ(m_server.GetAddress(m_addr, sizeof(m_addr), m_port, sizeof(m_port)), OS_STS_SUCCESS);
     }
-    EOSSTS Connect(COsSocket& client, EOSSOCKETTLS tls = OS_SOCKETTLS_OFF)
-    {
-        return client.Connect(m_addr, m_port, "test", 0, false, 5000, true, false, tls);
-    }
+    EOSSTS Connect(COsSocket& client) { return client.Connect(m_addr, m_port, "test", 0, false, 5000); }
     void Pair()
     {
         Listen();
@@ -136,7 +133,7 @@ TEST_F(OsSocket, ConnectsAgainAfterAClose)
     m_client.Close(false);
     m_server.Close(false);
     Listen();
-    ASSERT_EQ(Connect(m_client, OS_SOCKETTLS_TRY), OS_STS_SUCCESS);
+    ASSERT_EQ(Connect(m_client), OS_STS_SUCCESS);
     ASSERT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
     size_t count;
     char text[8];
