@@ -13,6 +13,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_coslogcollectorimpl.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -187,6 +188,7 @@ void LogCollectorServer::Accept()
                 client->socket.CancelSelect();
         }
         const EOSSTS sts = client->socket.Accept(kLogCollectorForever);
+        client->stranger = client->socket.GetPeerUser() != geteuid();
         const std::lock_guard whole(m_lock);
         m_accepting = nullptr;
         if (sts != OS_STS_SUCCESS)
@@ -288,10 +290,14 @@ void LogCollectorServer::Serve(LogCollectorClient& client)
 
 bool LogCollectorServer::OpenLog(LogCollectorClient& client, const char* path)
 {
-    // Any local process can connect: it gets logs written, and nothing else.
+    // Any local process can connect: it gets logs written, and nothing else. Another user's only where everybody may write.
     const std::string_view name = path;
     if (!name.ends_with(".log"))
         return false;
+    if (client.stranger && (!OsPathIsShared(path) || name.find("..") != name.npos)) {
+        OsLogError("refused a log outside the data folder for another user...<%s>", path);
+        return false;
+    }
     const std::string folder(name.substr(0, name.rfind('/') == name.npos ? 0 : name.rfind('/')));
     COsFile::Create(folder.c_str());
     ManageFolders(path);

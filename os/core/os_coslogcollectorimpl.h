@@ -48,6 +48,7 @@ private:
 struct LogCollectorClient {
     LogCollectorServer* server = nullptr;
     COsSocket socket;
+    bool stranger = true;  // another user's, or nobody knows whose
     std::atomic<bool> serving{true};
     std::mutex lock;  // guards the next two
     std::unique_ptr<COsFile> file;
