@@ -27,11 +27,7 @@ inline std::string OsMonitorJson(COsJson& json, const char* key, uint32_t size)
 // A copy, so that no list stays locked over a callback, a file or the network.
 inline std::optional<OsUsbFind> OsMonitorFind(COsDeviceList& list, const OsUsbFind& wanted, bool anywire = false)
 {
-    std::optional<OsUsbFind> copy;
-    if (const OsUsbFind* const entry = list.FindAndLock(__func__, "os_cosmonitor", __LINE__, &wanted, anywire))
-        copy = *entry;
-    list.LinkUnlock();
-    return copy;
+    return OsDeviceListFind(&list, wanted, anywire);
 }
 
 // Owns an object that OsNew has made.

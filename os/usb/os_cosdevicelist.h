@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "os/core/os_def.h"
@@ -142,6 +143,19 @@ private:
     COsDeviceList& m_list;
     OsUsbFind* m_first;
 };
+
+// A copy of what FindAndLock finds, so that no list stays locked over a callback, a file or the network. The list may be
+// null.
+inline std::optional<OsUsbFind> OsDeviceListFind(COsDeviceList* list, const OsUsbFind& wanted, bool loose = false)
+{
+    if (!list)
+        return std::nullopt;
+    std::optional<OsUsbFind> copy;
+    if (const OsUsbFind* const entry = list->FindAndLock(__func__, "os_cosdevicelist", __LINE__, &wanted, loose))
+        copy = *entry;
+    list->LinkUnlock();
+    return copy;
+}
 
 // The <device> that stands for a scanner in pnp.list: of the entry, or without one of a USB scanner with those texts.
 bool BuildPnpListEntry(char* buffer, size_t size, const OsUsbFind* entry, const char* model = nullptr,
