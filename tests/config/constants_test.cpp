@@ -5,30 +5,11 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/xml/os_cosresource.h"
 #include "tests/support/common/installation.h"
+#include "tests/support/framework/devicelibrary.h"
 #include "tests/support/framework/program.h"
 
 namespace {
-
-// A library file that can't be loaded but describes its model's devices.
-void WriteLibrary(const std::string& path, const std::string& config)
-{
-    OsResourceFooter footer{};
-    OsResourceEntry& entry = footer.aentry[62];
-    strcpy(entry.szName, "DEVICECONFIG");
-    entry.u64Size = config.size();
-    OsResourceEntry& trailer = footer.aentry[63];
-    // In two pieces: no program may hold the mark itself, because its own container is found by it.
-    strcpy(trailer.szName, "@!@");
-    strcat(trailer.szName, "zor@!@");
-    trailer.u64Size = config.size() + sizeof footer;
-    trailer.u64Flags = 1;  // offsets count from the container's start
-    std::string elf("\177ELF\2\1\1", 7);
-    elf.resize(64);
-    elf[18] = 62;
-    OsTestInstallation::Write(path, elf + config + std::string(reinterpret_cast<const char*>(&footer), sizeof footer));
-}
 
 TEST(Constants, ReadsKeysAndValues)
 {
@@ -69,7 +50,7 @@ TEST(Constants, FindsTheModelsThatLogLocally)
 {
     const OsTestInstallation installation;
     const auto add = [&installation](const std::string& model, const std::string& config) {
-        WriteLibrary(installation.Opt("/" + model + "/lib/deviceevent.so"), config);
+        OsTestWriteDeviceLibrary(installation.Opt("/" + model + "/lib/deviceevent.so"), config);
     };
     add("m1", "<velmond>true</velmond><uselocalfolder>true</uselocalfolder>");
     add("m2", "<velmond>true</velmond>");
