@@ -29,3 +29,6 @@ inline constexpr int kOsCfgWithoutSimulatedSerialNumber = 14;
 inline constexpr char kOsCfgUsbOnlyModel[] = "zor_ombrik";
 // Its settings document doesn't tell the serial number; its status document does.
 inline constexpr char kOsCfgIdentifiedByStatusModel[] = "zor_abrisk";
+
+// The network scanners of this family answer no echo.
+inline constexpr char kOsCfgModelWithoutEcho[] = "zor_vardim";

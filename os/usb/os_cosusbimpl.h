@@ -20,6 +20,7 @@
 #include "os/usb/os_usbinfo.h"
 #include "os/usb/os_usblockfile.h"
 #include "os/usb/os_usbsockets.h"
+#include "os/usb/os_usbtext.h"
 #include "os/usb/os_usbturns.h"
 
 class CLibusb;
@@ -46,11 +47,16 @@ class OsUsbLink;
     if (!running)                                        \
     return __VA_ARGS__
 
-// A number among the process's settings; 0 without a configuration.
-inline int OsUsbSetting(EOSCFGTAG tag)
+// Cuts what doesn't fit; null is the empty text.
+template <size_t Size>
+void OsUsbSetText(char (&field)[Size], const char* text)
 {
-    return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0));
+    field[std::string_view(text ? text : "").copy(field, Size - 1)] = '\0';
 }
+
+// Whether a network scanner answers on the usual lock port, each try within a second.
+bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory,
+               EOSSOCKETTLS* spoken = nullptr);
 
 // What a trace of a transfer shows.
 enum EOSUSBSTYLE : int32_t {
@@ -60,6 +66,7 @@ enum EOSUSBSTYLE : int32_t {
 };
 
 constexpr int kOsUsbDefaultTimeoutMs = 120000;
+constexpr int kOsUsbCloseRetryMs = 10;
 
 template <class T>
 using OsUsbPerPipe = std::array<T, OS_USBPIPE_LAST + 1>;
@@ -109,6 +116,8 @@ private:
 
 // All that belongs to a scanner on one wire. A reopen makes a new one.
 struct OsUsbPod {
+    ~OsUsbPod();  // after the wire was released and the back end deleted
+
     // ---- Fixed by the construction and Init ----
 
     bool m_blIsNetXfer = false;
@@ -151,31 +160,42 @@ struct OsUsbPod {
     std::optional<OsUsbLockFile> m_posfileDeviceLock;  // none: a mere monitor, whose device lock is disabled
     COsFile* m_posfilePingLock = nullptr;
     COsFile* m_posfileLockAux = nullptr;
-    COsXmlTask* m_posxmltaskLock = nullptr;  // asks for the inquiry; gone once the scanner has sent it
-    COsXmlTask* m_posxmltaskLockGet = nullptr;
-    COsXmlTask* m_posxmltaskUnlock = nullptr;
+    COsXmlTask* m_posxmltask = nullptr;  // writes the lock and unlock tasks
+    bool m_blHasInquiry = false;         // with the ports; it is asked for only once
     std::atomic<int> m_lTaskId = 0;
     std::atomic<int> m_lLockId = 0;
     std::atomic<bool> m_blResourceLocked = false;
-    char m_szLockMode[16] = "";
+    std::string m_szLockMode;
     std::string m_szLockReply;  // replayed where the lock mode asks for no further exchange
 
-    // ---- The network. Ports and their order are under m_vpvLockDevice ----
+    // ---- The network. The ports are under m_vpvLockDevice ----
 
     OsUsbSockets m_sockets;
     OsUsbPerPipe<int> m_aiPort{};
-    OsUsbPerPipe<EOSUSBPIPE> m_aiPipeOrder{};  // the data pipes as the scanner lists them
     int m_lReadTimeout = 0;                    // the scanner's own, ms
     std::atomic<bool> m_blLockSent = false;    // what the last write on the lock pipe was
     std::atomic<bool> m_blUnlockSent = false;
 };
 
 // The arguments of a constructor that register a flatbed.
-struct OsUsbFlatbed {
+struct OsUsbRegistration {
     COsResource* posresource = nullptr;
     const char* szDeviceFileName = nullptr;
     const char* szDeviceFriendlyName = nullptr;
     const char* szSerialNumber = nullptr;
+};
+
+// The last change of the user, for a monitor that starts later.
+struct OsUsbUser {
+    bool blLoggedIn = false;
+    std::string szSessionId;
+    std::string szUserName;
+};
+
+// As a scanner reports them; 0 when it doesn't.
+struct OsUsbIds {
+    uint16_t u16Vid = 0;
+    uint16_t u16Pid = 0;
 };
 
 // One call of Ioctl.
@@ -229,8 +249,8 @@ public:
 
     // ---- The object: os_cosusb.cpp, _find, _loader, _log ----
 
-    bool Constructor(EOSUSBMONITORMODE mode, const char* device, const OsUsbFlatbed& flatbed);
-    void Destructor();
+    bool Constructor(EOSUSBMONITORMODE mode, const char* device, const OsUsbRegistration& flatbed);
+    void Destructor(bool releasewatch);
     EOSSTS Init(int wiremask, const char* devicelist, const char* simulation, COsFile* library);
     EOSSTS FindFirst(OsUsbFind* found, const char* group);
     EOSSTS FindNext(OsUsbFind* found, const char* group);
@@ -242,16 +262,19 @@ public:
     // Costs nothing without the debug log.
     void Log(EOSUSBSTYLE style, EOSUSBIOCTL operation, const unsigned char* command, unsigned long commandsize,
              const unsigned char* data, unsigned long datasize, unsigned timeout);
+    void Log(EOSUSBSTYLE style, const OsUsbRequest& r)
+    {
+        Log(style, r.eosusbioctl, r.pu8Command, r.ulCommand, r.pu8Data, r.ulData, r.uTimeout);
+    }
 
     // ---- The device lock: _lock ----
 
-    // reconnect: new lock sockets, even if there are some. The ids are those that the scanner reports, or 0.
-    EOSSTS DeviceLock(int ms, const char* caller, bool reconnect = false, uint16_t* vid = nullptr, uint16_t* pid = nullptr);
+    // reconnect: new lock sockets, even if there are some.
+    EOSSTS DeviceLock(int ms, const char* caller, bool reconnect = false, OsUsbIds* reported = nullptr);
     EOSSTS DeviceUnlock(bool force);
     int IsDeviceLocked();
-    const char* GetTaskLock(char* task, size_t size, size_t* length, int id);
 
-    // ---- The connection: _connection, _close ----
+    // ---- The connection: _connection, _watch, _close ----
 
     // iofailure: a network transfer failed, of which the owner isn't told. lockpipe: the device lock stays.
     // It may wait for the locks and calls the owner: not for the event thread of a USB library.
@@ -268,8 +291,7 @@ public:
     EOSSTS IoctlSocket(const OsUsbRequest& request, unsigned long* returned, bool noreconnect = false);
     void InterruptSocketThread(COsThread* thread);  // the launchpad clears the flags afterwards
     void FreeSockets();
-    void DiscoverStaticipModel(const char* host, const char* lockportout, const char* lockportin, const char* eventportin,
-                               char* device, size_t size);
+    OsUsbIds AskForIds(const OsUsbInfo& scanner, const OsUsbFind& ports);
 
     // ---- Both wires: _open, _io, _interrupt ----
 
@@ -307,30 +329,50 @@ private:
     friend class COsUsb;
     friend class OsUsbLockExchange;
 
-    bool RegisterFlatbed(const OsUsbFlatbed& flatbed);
+    bool RegisterFlatbed(const OsUsbRegistration& flatbed);
     EOSSTS RegisterSimulation(COsFile& library);
+    bool RefuseWhileOpen();
+    bool HasPipe(EOSUSBPIPE pipe) const { return m_pod->m_oOsUsbOpen.aosusbopenpipe[pipe].eosusbpipe == pipe; }
+    size_t BusChunkSize();
     size_t SocketChunkSize();
 
     EOSSTS LockFile(int ms);
     void OpenAuxLock();
-    EOSSTS ReleaseDevice();
-    bool HasResourceLock(bool reconnect);
+    bool NeedsResourceLock(bool reconnect);
+    void ReleaseFile();
 
-    EOSSTS ConnectPipe(EOSUSBPIPE pipe, int port, const char* echo);
-    EOSSTS StartPnpListWatch();
+    EOSSTS LockSockets(const OsUsbOpen* open);
+    EOSSTS ConnectPipe(EOSUSBPIPE pipe, const std::string& address, const char* echo);
+    EOSSTS SocketOf(EOSUSBPIPE pipe, OsUsbSockets::Share& socket);
+    EOSSTS DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    template <class Attempt>
+    EOSSTS Attempts(EOSUSBPIPE pipe, Attempt attempt);
     EOSSTS ReadFramed(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
-    EOSSTS ReadFramedOnce(const OsUsbRequest& request, EOSUSBPIPE pipe, OsUsbPipeSocket& socket, unsigned long& returned);
+    EOSSTS ReadAttempt(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS ReadPiece(const OsUsbRequest& request, EOSUSBPIPE pipe, OsUsbPipeSocket& socket, unsigned long& returned);
     EOSSTS WriteFramed(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
-    EOSSTS ReadInterruptFrame(const OsUsbInterrupt& request, size_t& count);
+    EOSSTS WriteAttempt(const OsUsbRequest& request, EOSUSBPIPE pipe, std::span<unsigned char> frame);
+    EOSSTS SendFrame(EOSUSBPIPE pipe, const OsUsbSockets::Share& socket, std::span<const unsigned char> frame);
+    EOSSTS Simulate(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS InterruptAttempt(const OsUsbRequest& request, unsigned long& count);
 
     EOSSTS Reconnect(bool iofailure);
+    EOSSTS OpenAgain(bool iofailure);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
-    EOSSTS Reopen(OsUsbFind* entry);
+    bool OwnerListens() const;
+    EOSSTS StartPnpListWatch();
+    void StopPnpListWatch();
+    void TakeListedNames(const OsUsbFind& listed);
     void Relock();
+    EOSSTS Reopen(OsUsbFind* entry);
+    EOSSTS Rebuild(OsUsbFind& entry, OsUsbOpen& open);
+
+    bool HasSomethingOpen();
     void DropConnection();
     void EndOperations(OsUsbExclusive& exclusive);
     void CloseFully();
+    void ReleaseWire();
 
     std::mutex m_mutexEntry;  // its connection field, the names that a list changes, and copies of the whole
     OsUsbInfo m_osusbinfo{};
@@ -347,9 +389,6 @@ private:
     bool m_blRelockPending = false;                        // the watch took the lock away, and gives it back
     std::atomic<bool> m_blCloseBusy = false;
 
-    // The last change of the user, for a monitor that starts later.
     std::mutex m_mutexUser;
-    bool m_blLoggedIn = false;
-    std::string m_szSessionId;
-    std::string m_szUserName;
+    OsUsbUser m_user;
 };

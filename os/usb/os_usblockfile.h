@@ -16,7 +16,7 @@ public:
 
     // Never waits: OS_STS_BUSY while another process has it. The name is for the log.
     EOSSTS TryLock(const char* name);
-    EOSSTS Unlock();
+    void Unlock();
     bool IsLocked() const { return m_locked; }
 
     // Whether a transport of this process has the lock of that file.

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "os/net/os_cossocket.h"
 #include "os/usb/os_cosusb.h"
@@ -20,10 +21,23 @@ struct OsUsbFrameHeader {
 };
 static_assert(sizeof(OsUsbFrameHeader) == 16);
 
+constexpr uint16_t kOsUsbFrameVersion = 1;
+
+// Whether new connections are tested with an echo. Settled at the first call of the process.
+bool OsUsbWantsEcho();
+// Sends the text with its NUL, unframed, and expects it back; the word names the pipe in the log. OS_STS_BUSY when that
+// fails; for a ping, OS_STS_OFFLINE without a line when the connection is lost in the read.
+EOSSTS OsUsbEcho(COsSocket& socket, const char* text, const char* word, unsigned timeout, bool ping);
+
 // Whoever uses it holds a share; the last one closes it.
 struct OsUsbPipeSocket {
     explicit OsUsbPipeSocket(bool outward) : graceful(outward) {}
     ~OsUsbPipeSocket() { socket.Close(graceful); }
+
+    // Reads the header of the next frame, whose payload is pending then. Time-outs are those of a pipe: 0 is none.
+    EOSSTS BeginFrame(unsigned timeout, bool quiet, bool trace);
+    // Pending bytes, as many as fit; with once only what has arrived. The count holds also after a failure.
+    EOSSTS ReadPending(std::span<unsigned char> buffer, size_t& count, unsigned timeout, bool quiet, bool once);
 
     COsSocket socket;
     const bool graceful;
@@ -37,12 +51,16 @@ public:
     using Share = std::shared_ptr<OsUsbPipeSocket>;
 
     Share Get(EOSUSBPIPE pipe) const;  // null: not connected
-    void Put(EOSUSBPIPE pipe, Share socket);
-    // Empties every slot, these pipes first and from last to first, and ends the waits on them. False when none was filled.
-    bool Free(std::span<const EOSUSBPIPE> order);
+    void Put(EOSUSBPIPE pipe, Share socket);  // ends the waits on the one that was there
+    bool Move(EOSUSBPIPE from, EOSUSBPIPE to);  // false when it was freed meanwhile
+    // The data pipes as the scanner lists them: it wants them connected so, and closed the other way round.
+    void SetOrder(std::vector<EOSUSBPIPE> order);
+    std::vector<EOSUSBPIPE> Order() const;
+    void Free();        // empties every slot
     void CancelUsed();  // ends the waits on the sockets that somebody uses now
 
 private:
     mutable std::mutex m_mutex;
     std::array<Share, OS_USBPIPE_LAST + 1> m_slots;
+    std::vector<EOSUSBPIPE> m_aiPipeOrder;
 };

@@ -1,0 +1,160 @@
+#define OS_UNIT "os_cosusb"
+
+// A scanner that goes and comes back. Whoever notices reports here; the owner is told through his callback.
+
+#include "os/usb/os_cosusbimpl.h"
+
+namespace {
+
+constexpr int kConnectionBusyAttempts = 50;
+constexpr int kConnectionBusyPauseMs = 100;
+
+EOSSTS ConnectionCallbackFailed(EOSSTS status)
+{
+    OsLogError("!!! OS_USBCALLBACK_CONNECTIONCHANGED callback failed...%d", status);
+    return status;
+}
+
+}  // namespace
+
+EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bool lockpipe)
+{
+    OsLogDebug("OsUsbSetConnection: %d %d %d", state, iofailure, lockpipe);
+    const OsUsbOperation running(m_turns);
+    if (!m_posusbinfo) {
+        OsLogError("OsUsbSetConnection: m_posusbinfo is NULL...");
+        return OS_STS_FAIL;
+    }
+    if (!running || m_turns.IsCalledOff() || m_pod->m_vblIsClosing) {
+        OsLogError("OsUsbSetConnection: m_vblIsClosing is true, so skip connection changes...");
+        return OS_STS_SUCCESS;
+    }
+    if (m_pod->m_blDisableOsUsbSetConnection) {
+        OsLogDebug("OsUsbSetConnection: m_blDisableOsUsbSetConnection is true, so skip connection changes...");
+        return OS_STS_SUCCESS;
+    }
+    if (state != OS_USBCONNECTION_CONNECTED && state != OS_USBCONNECTION_DISCONNECTED) {
+        OsLogError("OsUsbSetConnection: unrecognized a_eosusbconnection...%d", state);
+        return OS_STS_FAIL;
+    }
+    // From within a change or a lock exchange: that one fails, and clears up.
+    if (m_vpvLockConnection.IsMine() || m_vpvLockDevice.IsMine()) {
+        if (state == OS_USBCONNECTION_DISCONNECTED)
+            SetConnection(state);
+        return OS_STS_SUCCESS;
+    }
+    const OsUsbHold held(m_vpvLockConnection);
+    if (!held)
+        return OS_STS_SUCCESS;
+    return state == OS_USBCONNECTION_CONNECTED ? Reconnect(iofailure) : Disconnect(iofailure, lockpipe);
+}
+
+// Under m_vpvLockConnection.
+EOSSTS COsUsbImpl::Reconnect(bool iofailure)
+{
+    if (IsConnected())
+        return TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
+    const OsUsbHold held(m_vpvLockDevice);
+    if (!held)
+        return OS_STS_OFFLINE;
+    OsUsbPod& pod = *m_pod;
+    if (!pod.m_blFirstConnect)
+        OsLogError("!!! Device has been added...");
+    if (const EOSSTS opened = OpenAgain(iofailure); opened != OS_STS_SUCCESS) {
+        DeviceUnlock(/*force=*/true);
+        SetConnection(OS_USBCONNECTION_DISCONNECTED);
+        return opened;
+    }
+
+    const bool tell = !std::exchange(pod.m_blFirstConnect, false) && !m_blSessionEnd && OwnerListens();
+    const EOSSTS told = tell ? TellOwner(OS_USBCONNECTIONCHANGE_BACK) : OS_STS_SUCCESS;
+    if (told != OS_STS_SUCCESS) {
+        ConnectionCallbackFailed(told);
+        Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
+        SetConnection(OS_USBCONNECTION_DISCONNECTED);
+    }
+    // The open took a reference.
+    if (!pod.m_oOsUsbOpen.u8NoDeviceLock && !m_blDisconnectWontUnlock)
+        DeviceUnlock(/*force=*/false);
+    return told;
+}
+
+EOSSTS COsUsbImpl::OpenAgain(bool iofailure)
+{
+    if (OsUsbIsNetwork(Wire())) {
+        FreeSockets();  // a loss that was only marked has left them
+        SetConnection(OS_USBCONNECTION_CONNECTED);
+        return OpenSocketAndDeviceLock(nullptr, /*lockports=*/!iofailure);
+    }
+    if (!OsUsbIsBus(Wire())) {
+        OsLogError("OsUsbSetConnection: unrecognized eosusbwire...%d", Wire());
+        return OS_STS_FAIL;
+    }
+    for (int attempt = 1;; ++attempt) {
+        const EOSSTS status = OpenAndDeviceLock(nullptr);
+        if (status != OS_STS_BUSY || attempt == kConnectionBusyAttempts || !m_turns.Pause(kConnectionBusyPauseMs))
+            return status;
+    }
+}
+
+// Under m_vpvLockConnection. The transfers end first: who holds the device lock may be waiting for one.
+EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
+{
+    if (!iofailure && Connection() == OS_USBCONNECTION_DISCONNECTED)
+        return OS_STS_SUCCESS;
+    if (!iofailure)
+        OsLogError("!!! Device has been removed...");
+    Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
+    if (iofailure && m_pod->m_lTaskId == 0)
+        m_pod->m_blFirstConnect = true;
+    if (!(iofailure && lockpipe) && !m_pod->m_blInterruptRequest)
+        DeviceUnlock(/*force=*/true);
+    if (iofailure || m_blSessionEnd || !OwnerListens())
+        return OS_STS_SUCCESS;
+
+    m_blDeviceIsReady = false;
+    const EOSSTS told = TellOwner(OS_USBCONNECTIONCHANGE_GONE);
+    return told == OS_STS_SUCCESS ? told : ConnectionCallbackFailed(told);
+}
+
+bool COsUsbImpl::OwnerListens() const
+{
+    return m_callbacks.Get(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED).pfn;
+}
+
+EOSSTS COsUsbImpl::TellOwner(EOSUSBCONNECTIONCHANGE change)
+{
+    OsUsbCallback record{};
+    record.eosusbconnection = change;
+    return InvokeCallback(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);
+}
+
+EOSSTS COsUsbImpl::InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCallback& record)
+{
+    const OsUsbRegistered callback = m_callbacks.Get(pipe, kind);
+    if (!callback.pfn || m_pod->m_vblIsClosing || m_turns.IsCalledOff())
+        return OS_STS_OFFLINE;
+    record.u64Size = sizeof(record);
+    record.eosusbpipe = pipe == OS_USBPIPE_LAST ? OS_USBPIPE_UNDEFINED : pipe;
+    record.eosusbcallback = kind;
+    record.pvArg = callback.pvArg;
+    record.posusb = m_posusb;
+    OsLogDebug("usb>>> InvokeCallback begin (%d %d)", pipe, kind);
+    const EOSSTS status = callback.pfn(&record);
+    OsLogDebug("usb>>> InvokeCallback end   (%d %d) returned=%d", pipe, kind, status);
+    return status;
+}
+
+// Only noted: no thread acts on it.
+EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection)
+{
+    OS_USB_FORWARD("usb>>> ", OS_STS_FAIL);
+    OS_USB_OPERATION(OS_STS_OFFLINE);
+    OsLogDebug("usb>>> set device connection...%d", a_eosusbconnection);
+    if (a_eosusbconnection != OS_USBCONNECTION_CONNECTED && a_eosusbconnection != OS_USBCONNECTION_DISCONNECTED) {
+        OsLogError("usb>>> unrecognized a_eosusbconnection...%d", a_eosusbconnection);
+        return OS_STS_FAIL;
+    }
+    m_posusbimpl->m_pod->m_eosusbconnection = a_eosusbconnection;
+    return OS_STS_SUCCESS;
+}

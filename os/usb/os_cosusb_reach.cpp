@@ -1,0 +1,229 @@
+#define OS_UNIT "os_cosusb"
+
+// Whether a scanner on the network answers, what it is called, and which model it is.
+
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "os/config/os_coscfg_models.h"
+#include "os/core/os_cosstring.h"
+#include "os/net/os_cosdnsresolver.h"
+#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/os_cosusbimpl.h"
+
+namespace {
+
+constexpr int kReachLockPortOut = 5000;
+constexpr int kReachLockPortIn = 5001;
+constexpr int kReachTimeoutMs = 1000;
+constexpr int kReachAttempts = 4;
+constexpr int kReachPingLockMs = 2000;
+constexpr int kReachDiscoverLockMs = 3000;
+constexpr size_t kReachAddressSize = 256;
+
+// Pings of one address take turns as long as the file is open; one that doesn't get its turn goes on all the same.
+void ReachTakeTurn(COsFile& file, const char* modeldirectory, std::string address)
+{
+    const std::string data = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA, modeldirectory);
+    if (data.empty())
+        return;
+    const std::string folder = data.substr(0, data.rfind('/')) + "/common";
+    COsFile::Create(folder.c_str());
+    std::ranges::replace(address, '.', '0');
+    char name[32];
+    snprintf(name, sizeof(name), "/ping_%lx.lock", strtoul(address.c_str(), nullptr, 10));
+    if (file.Open((folder + name).c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) == OS_STS_SUCCESS)
+        file.Lock(0, 1, kReachPingLockMs, "ping");
+}
+
+void ReachLogNotFound(const char* host, const char* port, const char* address)
+{
+    static std::atomic<time_t> s_last = 0;
+    const time_t now = COsTime::GetTimeStamp();
+    time_t last = s_last;
+    if (now - last < OsUsbSetting(OS_CFGTAG_FORCESTATICIPLOGTHROTTLE) || !s_last.compare_exchange_strong(last, now))
+        return;
+    const std::string shown = COsString::StrRedactIpDns(host);
+    OsLogAt(OS_LOG_DEBUG, "usbpnp>>> COsUsb::Ping: Scanner not found...<%s> <%s> <%s>", shown.c_str(), port,
+            COsString::StrRedactIpDns(address));
+}
+
+struct ReachPing {
+    const char* address;
+    std::string port;
+    int tries;
+    int timeout;
+    EOSSOCKETTLS tls;
+    bool echoes;  // the model answers an echo
+
+    // OS_STS_BUSY asks for another attempt.
+    EOSSTS Attempt(bool& connected, EOSSOCKETTLS* spoken) const
+    {
+        COsSocket socket;
+        EOSSTS status = OS_STS_FAIL;
+        for (int tried = 0; tried < tries && status != OS_STS_SUCCESS; ++tried)
+            status = socket.Connect(address, port.c_str(), "COsUsb::Ping:Lockportout", 0, /*a_blReserved=*/true, timeout,
+                                    /*a_blLogErrors=*/false, /*a_blUnused=*/false, tls);
+        connected = status == OS_STS_SUCCESS;
+        if (!connected || !echoes)
+            return status;
+        if (spoken)
+            *spoken = socket.IsSecure() ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
+        const unsigned wait = OsUsbWantsEcho() ? OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECTECHO) : 0;
+        return wait ? OsUsbEcho(socket, "ping", "lockout", wait, /*ping=*/true) : status;
+    }
+};
+
+// The static addresses of all installed models.
+std::vector<OsUsbFind> ReachStaticModels()
+{
+    COsDeviceList list;
+    if (list.Load(/*all=*/true, nullptr) != OS_STS_SUCCESS) {
+        OsLogError("usbpnp>>> Load failed...");
+        return {};
+    }
+    std::vector<OsUsbFind> models = list.Entries();
+    std::erase_if(models, [](const OsUsbFind& model) { return model.eosusbwire != OS_USBWIRE_STATICIP; });
+    if (models.empty())
+        OsLogError("upbpnp>>> DiscoverStaticipModel: no staticip's found...");
+    return models;
+}
+
+template <size_t Size>
+void ReachSetPort(char (&field)[Size], const char* given)
+{
+    if (const int port = given ? atoi(given) : 0)
+        OsUsbSetText(field, std::to_string(port).c_str());
+}
+
+}  // namespace
+
+bool COsUsb::Ping(const char* a_szHost, int a_iLockPortOut, int, int a_iTries, int a_iTimeout, EOSSOCKETTLS* a_peossockettls,
+                  char* a_szAddr, size_t a_sizetAddr, bool a_blLogNotFound, EOSSOCKETTLS a_eossockettls,
+                  const char* a_szModelDirectory)
+{
+    if (a_szAddr && a_sizetAddr)
+        *a_szAddr = '\0';
+    if (a_iTries == 0 || a_iTimeout == 0)
+        return true;
+    if (a_peossockettls)
+        *a_peossockettls = OS_SOCKETTLS_UNDEFINED;
+    if (!a_szModelDirectory || !*a_szModelDirectory) {
+        OsLogError("a_szFolder is null or empty...");
+        return false;
+    }
+    char address[kReachAddressSize] = "";
+    if (!a_szHost || DnsLookup(a_szHost, address, sizeof(address)) != OS_STS_SUCCESS) {
+        OsLogDebug("QueryA failed...<%s>", COsString::StrRedactIpDns(a_szHost ? a_szHost : ""));
+        return false;
+    }
+    // Those who only ask how a scanner speaks all share one turn.
+    COsFile turn;
+    ReachTakeTurn(turn, a_szModelDirectory, a_szAddr || !a_peossockettls ? address : "");
+
+    const ReachPing ping = {address,  std::to_string(a_iLockPortOut ? a_iLockPortOut : kReachLockPortOut),
+                            a_iTries, a_iTimeout,
+                            a_eossockettls, strcmp(a_szModelDirectory, kOsCfgModelWithoutEcho) != 0};
+    bool connected = false;
+    for (int attempt = 1; ping.Attempt(connected, a_peossockettls) == OS_STS_BUSY && attempt < kReachAttempts; ++attempt)
+        OsLogDebug("usbpnp>>> ping retry %d", attempt);
+    if (!connected && ping.echoes && a_blLogNotFound)
+        ReachLogNotFound(a_szHost, ping.port.c_str(), address);
+    if (connected && a_szAddr && a_sizetAddr)
+        COsString::SStrCpy(a_szAddr, a_sizetAddr, address);
+    return connected;
+}
+
+bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken)
+{
+    return COsUsb::Ping(host, kReachLockPortOut, kReachLockPortIn, tries, kReachTimeoutMs, spoken, nullptr, 0,
+                        /*a_blLogNotFound=*/false, tls, modeldirectory);
+}
+
+EOSSTS COsUsb::DnsLookup(const char* a_szHost, char* a_szAddr, size_t a_sizetAddr)
+{
+    return COsDnsResolver::DnsLookup(a_szHost, a_szAddr, a_sizetAddr);
+}
+
+// A name counts only when the scanner answers under it.
+EOSSTS COsUsb::GetDnsName(const char* a_szHost, EOSUSBWIRE, const char* a_szIpv4, char* a_szName, size_t a_sizetName,
+                          EOSSOCKETTLS a_eossockettls)
+{
+    if (!a_szHost || !a_szIpv4 || !a_szName || !a_sizetName) {
+        OsLogError("null argument...");
+        return OS_STS_FAIL;
+    }
+    *a_szName = '\0';
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    char name[NI_MAXHOST];
+    EOSSOCKETTLS spoken;
+    const bool known = inet_pton(AF_INET, a_szIpv4, &address.sin_addr) == 1 &&
+                       getnameinfo(reinterpret_cast<sockaddr*>(&address), sizeof(address), name, sizeof(name), nullptr, 0,
+                                   NI_NAMEREQD) == 0 &&
+                       OsUsbPing(name, 1, a_eossockettls, OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL), &spoken);
+    return known && COsString::SStrCpy(a_szName, a_sizetName, name) ? OS_STS_SUCCESS : OS_STS_FAIL;
+}
+
+void COsUsb::DiscoverStaticipModel(const char* a_szHost, const char* a_szLockPortOut, const char* a_szLockPortIn,
+                                   const char* a_szEventPortIn, char* a_szDevice, size_t a_sizetDevice)
+{
+    OS_USB_FORWARD("");
+    if (!a_szHost || !a_szDevice || !a_sizetDevice)
+        return;
+    *a_szDevice = '\0';
+    OS_USB_OPERATION();
+    std::vector<OsUsbFind> models = ReachStaticModels();
+    if (models.empty())
+        return;
+    for (OsUsbFind& model : models) {
+        if (!*model.szIpDns)
+            OsUsbSetText(model.szIpDns, a_szHost);
+        ReachSetPort(model.szLockPortOut, a_szLockPortOut);
+        ReachSetPort(model.szLockPortIn, a_szLockPortIn);
+        ReachSetPort(model.szEventPortIn, a_szEventPortIn);
+    }
+
+    OsUsbInfo scanner{};
+    scanner.eosusbwire = OS_USBWIRE_STATICIP;
+    DnsLookup(a_szHost, scanner.szAddress, sizeof(scanner.szAddress));
+    const std::string shown = COsString::StrRedactIpDns(a_szHost);
+    OsLogDebug("upbpnp>>> DiscoverStaticipModel: <%s> --> <%s>", shown.c_str(), COsString::StrRedactIpDns(scanner.szAddress));
+    if (!*scanner.szAddress) {
+        OsLogError("usbpnp>>> DiscoverStaticipModel: couldn't find anything for...<%s>", shown.c_str());
+        return;
+    }
+    const OsUsbIds ids = m_posusbimpl->AskForIds(scanner, models.front());
+    if (!ids.u16Vid && !ids.u16Pid) {
+        OsLogError("usbpnp>>> DiscoverStaticipModel: no device found...");
+        return;
+    }
+    const auto model = std::ranges::find_if(
+        models, [&](const OsUsbFind& entry) { return entry.lVid == ids.u16Vid && entry.lPid == ids.u16Pid; });
+    if (model != models.end())
+        COsDeviceList::CreateDeviceList(nullptr, /*pnplist=*/false, &*model, a_szDevice, a_sizetDevice);
+}
+
+// A scanner tells its ids in the reply to a lock, also in one that refuses it. The transport is of no other use afterwards.
+OsUsbIds COsUsbImpl::AskForIds(const OsUsbInfo& scanner, const OsUsbFind& ports)
+{
+    OsUsbPod& pod = *m_pod;
+    AdoptEntry(scanner);
+    pod.m_oOsUsbOpen = {};
+    for (const EOSUSBPIPE pipe : {OS_USBPIPE_LOCKIN, OS_USBPIPE_LOCKOUT})
+        pod.m_oOsUsbOpen.aosusbopenpipe[pipe].eosusbpipe = pipe;
+    pod.m_lIsOpen = 1;
+    pod.m_blHasInquiry = false;
+    pod.m_aiPort[OS_USBPIPE_LOCKOUT] = atoi(ports.szLockPortOut);
+    pod.m_aiPort[OS_USBPIPE_LOCKIN] = atoi(ports.szLockPortIn);
+    pod.m_aiPort[OS_USBPIPE_INTERRUPT] = atoi(ports.szEventPortIn);
+
+    OsUsbIds ids;
+    DeviceLock(kReachDiscoverLockMs, "DiscoverStaticipModel", /*reconnect=*/true, &ids);
+    DeviceUnlock(/*force=*/true);
+    m_posusbinfo = nullptr;
+    return ids;
+}
