@@ -30,6 +30,8 @@ public:
     CLibusb(const CLibusb&) = delete;
     CLibusb& operator=(const CLibusb&) = delete;
 
+    static constexpr const char* kLibraryNames[] = {"libusb-1.0.so.0", "libusb-1.0.so"};
+
     // Whether a transport takes this back end, and not libopenusb.
     static bool UseLibusb();
 
@@ -46,10 +48,8 @@ public:
     libusb_device* GetDeviceNext();
     void GetDeviceDone();
     libusb_device* CurrentDevice();
-    // Chooses the device, and holds it.
+    // Chooses the device. It stays valid as long as this object, whatever is listed or chosen later.
     void SetLibusbDevice(libusb_device* device);
-    // The device stays valid as long as this object, whatever is listed later. Any thread may call it.
-    void HoldDevice(libusb_device* device);
     void LibusbRefDevice(libusb_device* device);
     void LibusbUnrefDevice(libusb_device* device);
 
@@ -94,12 +94,14 @@ public:
     int LibusbSubmitTransfer(libusb_transfer* transfer);
     int LibusbCancelTransfer(libusb_transfer* transfer);
     void LibusbFreeTransfer(libusb_transfer* transfer);
+    void LibusbForgetTransfer(libusb_transfer* transfer);  // one that the library never gave back
 
     // ---- Events ----
 
     // Also after it was stopped. From now on completions are served without delay.
     void StartEventLoop();
     int LibusbHandleEvents();
+    // One at a time: while one is registered, this does nothing.
     int LibusbHotplugRegisterCallback(int events, int flags, int vendor, int product, int deviceclass,
                                       libusb_hotplug_callback_fn callback, void* context);
     // Cancels all transfers, tells the owner so, and stops the event thread.
@@ -113,7 +115,7 @@ private:
     static void* EventLoopLaunchpad(void* thread);
     void EventLoop(COsThread* thread);
     void LaunchEventLoop();
-    void CancelTransfers();
+    const void* Handle() const { return m_handle; }  // for the log
 
     template <class Entry, class... Args>
     int CallOnHandle(Entry entry, Args... args);
@@ -125,14 +127,14 @@ private:
     int64_t m_count = 0;
     int64_t m_cursor = kNoCursor;
     libusb_device* m_chosen = nullptr;
+    std::vector<libusb_device*> m_held;  // all that were ever chosen
     libusb_config_descriptor* m_configuration = nullptr;
 
     std::shared_mutex m_handlelock;  // shared during a call on the handle, so that no close comes between
     std::atomic<libusb_device_handle*> m_handle = nullptr;
     int m_claims = 0;  // under s_vpvLockClaimInterfaceReferenceCount
 
-    std::mutex m_mutex;  // for the next four
-    std::vector<libusb_device*> m_held;
+    std::mutex m_mutex;  // for the next three
     std::array<libusb_transfer*, 16> m_transfers{};
     EOSSTS (*m_cancelcallback)(void*) = nullptr;
     void* m_cancelcontext = nullptr;

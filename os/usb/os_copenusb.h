@@ -6,6 +6,8 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "os/core/os_def.h"
 #include "os/usb/os_openusb.h"
@@ -35,6 +37,7 @@ public:
     // ---- The attached devices. The caller frees what the library hands out ----
 
     void SetOpenusbdevidtAdf(openusb_devid_t id) { m_selected = id; }
+    openusb_devid_t GetOpenusbdevidtAdf() const { return m_selected; }
     int OpenusbGetBusidList(openusb_busid_t** buses, unsigned* count);
     void OpenusbFreeBusidList(openusb_busid_t* buses);
     int OpenusbGetDevidsByBus(openusb_busid_t bus, openusb_devid_t** ids, unsigned* count);  // 0: all buses
@@ -89,13 +92,21 @@ public:
     int OpenusbStop(openusb_multi_request_handle* requests);
 
 private:
-    openusb_devid_t IdOrSelected(openusb_devid_t id) const { return id ? id : m_selected.load(); }
+    // The files to try, in order.
+    static std::vector<std::string> LibraryCandidates();
+
     openusb_dev_handle_t DevOrCurrent(openusb_dev_handle_t dev) const { return dev ? dev : m_current.load(); }
 
     template <class Entry, class... Args>
     int Call(Entry entry, Args... args);
     template <class Entry, class... Args>
     int CallOnDevice(Entry entry, openusb_dev_handle_t dev, Args... args);
+    template <class Entry, class... Args>
+    int CallOnId(Entry entry, openusb_devid_t id, Args... args);
+    template <class Entry, class Request>
+    int CallOnRequest(const char* name, Entry entry, Request* request);
+    template <class Entry, class Request>
+    int Xfer(const char* kind, Entry entry, openusb_dev_handle_t dev, uint8_t interface, uint8_t endpoint, Request* request);
 
     std::unique_ptr<OsOpenusbEntries> m_entries;
     openusb_handle_t m_instance = 0;

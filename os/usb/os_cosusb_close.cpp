@@ -69,7 +69,7 @@ void COsUsbImpl::DropConnection()
     SetConnection(OS_USBCONNECTION_DISCONNECTED);
     m_pod->m_eosusbconnection = OS_USBCONNECTION_DISCONNECTED;
     FreeSockets();
-    CancelUsbTransfers();
+    CancelUsbTransfers(/*disconnected=*/true);
     if (unlock) {
         OsLogDebug("usb>>> closing osusb (DeviceUnlock)...");
         DeviceUnlock(/*force=*/true);

@@ -102,17 +102,11 @@ bool UsbCopyWire(OsUsbFind& found, const OsUsbFind& entry)
 const char* UsbBusName(int version, std::span<char> text)
 {
     switch (version) {
-    case kUsbVersionLowSpeed:
-        return "USBSCAN/1.0";
-    case OS_USBVERSION_1:
-        return "USBSCAN/1.1";
-    case OS_USBVERSION_2:
-        return "USBSCAN/2.0";
-    case OS_USBVERSION_3:
-        return "USBSCAN/3.0";
-    default:
-        snprintf(text.data(), text.size(), "USBSCAN/UNKNOWN(%d)", version);
-        return text.data();
+    case kUsbVersionLowSpeed: return "USBSCAN/1.0";
+    case OS_USBVERSION_1: return "USBSCAN/1.1";
+    case OS_USBVERSION_2: return "USBSCAN/2.0";
+    case OS_USBVERSION_3: return "USBSCAN/3.0";
+    default: snprintf(text.data(), text.size(), "USBSCAN/UNKNOWN(%d)", version); return text.data();
     }
 }
 

@@ -119,13 +119,11 @@ EOSSTS COsUsbImpl::DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, 
     case OS_USBIOCTL_IMAGEFRONTVARIABLE:
     case OS_USBIOCTL_IMAGEREARVARIABLE:
     case OS_USBIOCTL_LOCKIN:
-    case OS_USBIOCTL_MGRIN:
-        return ReadFramed(request, pipe, returned);
+    case OS_USBIOCTL_MGRIN: return ReadFramed(request, pipe, returned);
     case OS_USBIOCTL_BULKOUT:
     case OS_USBIOCTL_LOCKOUT:
     case OS_USBIOCTL_MGROUT:
-    case OS_USBIOCTL_BULKOUTINTERRUPT:
-        return WriteFramed(request, pipe, returned);
+    case OS_USBIOCTL_BULKOUTINTERRUPT: return WriteFramed(request, pipe, returned);
     case OS_USBIOCTL_CANCELIOBULKIN ... OS_USBIOCTL_CANCELIOINTERRUPT:
     case OS_USBIOCTL_CANCELIOLOCKIN ... OS_USBIOCTL_CANCELIOMGROUT:
         Log(OS_USBSTYLE_COMMAND, request);
@@ -134,15 +132,9 @@ EOSSTS COsUsbImpl::DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, 
         else
             OsLogError("we have no socket...");
         return OS_STS_SUCCESS;
-    case OS_USBIOCTL_CONTROL:
-        OsLogError("usb>>> control not supported for sockets...");
-        return OS_STS_FAIL;
-    case OS_USBIOCTL_INTERRUPT:
-        Log(OS_USBSTYLE_COMMAND, request);
-        return ArmInterruptThread(request);
-    case OS_USBIOCTL_RESETALL:
-        Log(OS_USBSTYLE_COMMAND, request);
-        return OS_STS_SUCCESS;
+    case OS_USBIOCTL_CONTROL: OsLogError("usb>>> control not supported for sockets..."); return OS_STS_FAIL;
+    case OS_USBIOCTL_INTERRUPT: Log(OS_USBSTYLE_COMMAND, request); return ArmInterruptThread(request);
+    case OS_USBIOCTL_RESETALL: Log(OS_USBSTYLE_COMMAND, request); return OS_STS_SUCCESS;
     default:
         const std::optional<EOSSTS> status = IoctlValue(request, pipe, returned);
         return status ? *status : FramesUnknown(request.eosusbioctl);
@@ -250,10 +242,11 @@ EOSSTS COsUsbImpl::ReadPiece(const OsUsbRequest& request, EOSUSBPIPE pipe, OsUsb
         OsLogError("usb>>> size error, request greater than available...%d >= %d", shown(request.ulData),
                    shown(socket.pending));
     if (request.ulData < socket.pending && m_pod->m_blIsNetXfer)
-        OsLogError("usb>>> overflow detected, snapping to the caller's value (the smaller one)...data=%d caller=%d skip=%d "
-                   "net=%d hdr=%d",
-                   shown(socket.pending), shown(request.ulData), begun, shown(socket.header.u32TotalLength),
-                   socket.header.u16HeaderSize);
+        OsLogError(
+            "usb>>> overflow detected, snapping to the caller's value (the smaller one)...data=%d caller=%d skip=%d "
+            "net=%d hdr=%d",
+            shown(socket.pending), shown(request.ulData), begun, shown(socket.header.u32TotalLength),
+            socket.header.u16HeaderSize);
     return socket.ReadPending({request.pu8Data, request.pu8Data ? request.ulData : 0}, returned, timeout, quiet,
                               FramesIsVariable(request.eosusbioctl));
 }
@@ -324,7 +317,8 @@ EOSSTS COsUsbImpl::SendFrame(EOSUSBPIPE pipe, const OsUsbSockets::Share& socket,
     size_t sent = 0;
     const auto send = [&] {
         size_t taken = 0;
-        const EOSSTS status = socket->socket.Write(frame.data() + sent, frame.size() - sent, &taken, m_pod->m_alTimeout[pipe]);
+        const EOSSTS status =
+            socket->socket.Write(frame.data() + sent, frame.size() - sent, &taken, m_pod->m_alTimeout[pipe]);
         sent += taken;
         return status;
     };

@@ -131,7 +131,8 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
         return OS_STS_BUSY;
     auto& porttext = pod.m_oOsUsbOpen.aosusbopenpipe[pipe].szSocketPort;
     OsUsbSetText(porttext, std::to_string(port).c_str());
-    OsLogDebug("usb>>> COsUsbImpl::DeviceLock: %s: port %s -> %d", bulkinterrupt ? "BulkInterrupt" : row.name, porttext, port);
+    OsLogDebug("usb>>> COsUsbImpl::DeviceLock: %s: port %s -> %d", bulkinterrupt ? "BulkInterrupt" : row.name, porttext,
+               port);
     const int timeout = OsUsbSetting(row.timeouts.transfer);
     pod.m_alTimeout[pipe] = row.timeouts.scanners ? std::max(timeout, pod.m_lReadTimeout) : timeout;
 
@@ -151,7 +152,8 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
     // In the spare slot a close can end the wait for the echo, and no transfer gets the socket before it.
     pod.m_sockets.Put(OS_USBPIPE_UNDEFINED, socket);
     const unsigned echotimeout = OsUsbWantsEcho() ? OsUsbSetting(row.timeouts.echo) : 0;
-    const EOSSTS echoed = echotimeout ? OsUsbEcho(socket->socket, echo, row.word, echotimeout, /*ping=*/false) : OS_STS_SUCCESS;
+    const EOSSTS echoed =
+        echotimeout ? OsUsbEcho(socket->socket, echo, row.word, echotimeout, /*ping=*/false) : OS_STS_SUCCESS;
     if (echoed != OS_STS_SUCCESS && !lockpipe)
         OsLogError("usb>>> COsUsbImpl::DeviceLock: socket echo test failed: %s...(ref=%d)%s", row.word, m_lDeviceLockRef - 1,
                    pipe == OS_USBPIPE_CONTROL ? "..." : "");

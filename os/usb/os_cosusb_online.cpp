@@ -62,7 +62,8 @@ std::optional<OnlineModel> OnlineModelOf(const char* library)
     } else if (!brand.has_filename()) {
         OsLogDebug("error: get brand<%s>", library);
     } else {
-        const std::string name = OnlineReplace(OnlineReplace(file.filename(), "driverwia.", "devicewia."), "driver.", "device.");
+        const std::string name =
+            OnlineReplace(OnlineReplace(file.filename(), "driverwia.", "devicewia."), "driver.", "device.");
         return OnlineModel{brand.filename(), model.filename(), lib / name};
     }
     return std::nullopt;

@@ -35,7 +35,8 @@ void ReachTakeTurn(COsFile& file, const char* modeldirectory, std::string addres
     std::ranges::replace(address, '.', '0');
     char name[32];
     snprintf(name, sizeof(name), "/ping_%lx.lock", strtoul(address.c_str(), nullptr, 10));
-    if (file.Open((folder + name).c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) == OS_STS_SUCCESS)
+    if (file.Open((folder + name).c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
+        OS_STS_SUCCESS)
         file.Lock(0, 1, kReachPingLockMs, "ping");
 }
 
@@ -124,8 +125,8 @@ bool COsUsb::Ping(const char* a_szHost, int a_iLockPortOut, int, int a_iTries, i
     COsFile turn;
     ReachTakeTurn(turn, a_szModelDirectory, a_szAddr || !a_peossockettls ? address : "");
 
-    const ReachPing ping = {address,  std::to_string(a_iLockPortOut ? a_iLockPortOut : kReachLockPortOut),
-                            a_iTries, a_iTimeout,
+    const ReachPing ping = {address,        std::to_string(a_iLockPortOut ? a_iLockPortOut : kReachLockPortOut),
+                            a_iTries,       a_iTimeout,
                             a_eossockettls, strcmp(a_szModelDirectory, kOsCfgModelWithoutEcho) != 0};
     bool connected = false;
     for (int attempt = 1; ping.Attempt(connected, a_peossockettls) == OS_STS_BUSY && attempt < kReachAttempts; ++attempt)
@@ -191,7 +192,8 @@ void COsUsb::DiscoverStaticipModel(const char* a_szHost, const char* a_szLockPor
     scanner.eosusbwire = OS_USBWIRE_STATICIP;
     DnsLookup(a_szHost, scanner.szAddress, sizeof(scanner.szAddress));
     const std::string shown = COsString::StrRedactIpDns(a_szHost);
-    OsLogDebug("upbpnp>>> DiscoverStaticipModel: <%s> --> <%s>", shown.c_str(), COsString::StrRedactIpDns(scanner.szAddress));
+    OsLogDebug("upbpnp>>> DiscoverStaticipModel: <%s> --> <%s>", shown.c_str(),
+               COsString::StrRedactIpDns(scanner.szAddress));
     if (!*scanner.szAddress) {
         OsLogError("usbpnp>>> DiscoverStaticipModel: couldn't find anything for...<%s>", shown.c_str());
         return;

@@ -115,10 +115,9 @@ const char* COsUsb::GetPcidFilePath()
 
 void OsUsbReadPcid(const char* path, char (&pcid)[kOsUsbPcidSize])
 {
-    char* buffer = pcid;
     GUID guid;
     *pcid = '\0';
-    const bool read = VelReadFile(path, &buffer, /*quiet=*/true, sizeof(pcid)) == OS_STS_SUCCESS;
+    const bool read = VelReadFile(path, reinterpret_cast<char**>(pcid), /*quiet=*/true, sizeof(pcid)) == OS_STS_SUCCESS;
     const bool valid = read && COsString::StrToGuid(&guid, pcid, /*a_blBraces=*/false);
     if (read && !valid) {
         COsFile::Delete(path, OS_FILETYPE_FILE);

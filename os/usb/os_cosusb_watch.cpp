@@ -35,11 +35,12 @@ EOSSTS COsUsbImpl::StartPnpListWatch()
     constexpr uint32_t kEvents = OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN;
     const OsPtr<char> configuration(COsUsb::DeviceConfig(nullptr, /*a_blWhql=*/false));
     const bool own = UseNewPnpList(configuration.get());
-    const std::string path = OsUsbPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
+    const std::string path =
+        OsUsbPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
     const size_t slash = path.rfind('/');
     const EOSSTS status =
-        own ? m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.substr(0, slash).c_str(), path.substr(slash + 1).c_str(),
-                                                    MonitorPnpListLaunchpad, this, kEvents)
+        own ? m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.substr(0, slash).c_str(),
+                                                    path.substr(slash + 1).c_str(), MonitorPnpListLaunchpad, this, kEvents)
             : m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.c_str(), MonitorPnpListLaunchpad, this, kEvents);
     if (status != OS_STS_SUCCESS)
         OsLogError("usb>>> MonitorStart failed...");

@@ -8,10 +8,13 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
@@ -31,6 +34,8 @@ class COsUsbPnpList;
 class COsUsbProbe;
 class COsXmlTask;
 class OsUsbLink;
+class OsUsbPort;
+struct OsUsbPlugEvent;
 
 // First line of a member of COsUsb. The prefix of the message is "" or "usb>>> ".
 #define OS_USB_FORWARD(prefix, ...)                       \
@@ -55,8 +60,7 @@ void OsUsbSetText(char (&field)[Size], const char* text)
 }
 
 // Whether a network scanner answers on the usual lock port, each try within a second.
-bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory,
-               EOSSOCKETTLS* spoken = nullptr);
+bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken = nullptr);
 
 // What a trace of a transfer shows.
 enum EOSUSBSTYLE : int32_t {
@@ -149,8 +153,12 @@ struct OsUsbPod {
     std::atomic<uint32_t> m_u32MinimumDataXfer = 0;
     std::atomic<size_t> m_sizetMaxChunkSize = 0;  // 0: not worked out yet
 
-    // ---- The interrupt thread ----
+    // ---- The interrupt thread, under its mutex ----
 
+    std::mutex m_mutexInterrupt;
+    std::condition_variable m_interruptchanged;
+    bool m_blInterruptPending = false;  // it hasn't taken the request yet
+    bool m_blInterruptEnded = false;
     COsThread* m_posthreadInterrupt = nullptr;
     OsUsbInterrupt m_osusbinterrupt{};
     std::atomic<bool> m_blInterruptRequest = false;  // it is armed and reads
@@ -172,8 +180,8 @@ struct OsUsbPod {
 
     OsUsbSockets m_sockets;
     OsUsbPerPipe<int> m_aiPort{};
-    int m_lReadTimeout = 0;                    // the scanner's own, ms
-    std::atomic<bool> m_blLockSent = false;    // what the last write on the lock pipe was
+    int m_lReadTimeout = 0;                  // the scanner's own, ms
+    std::atomic<bool> m_blLockSent = false;  // what the last write on the lock pipe was
     std::atomic<bool> m_blUnlockSent = false;
 };
 
@@ -190,12 +198,6 @@ struct OsUsbUser {
     bool blLoggedIn = false;
     std::string szSessionId;
     std::string szUserName;
-};
-
-// As a scanner reports them; 0 when it doesn't.
-struct OsUsbIds {
-    uint16_t u16Vid = 0;
-    uint16_t u16Pid = 0;
 };
 
 // One call of Ioctl.
@@ -321,9 +323,12 @@ public:
     bool ClaimUsbInterface();
     void ReleaseUsbInterface();
     bool HasLockInEndpoint();
-    void CancelUsbTransfers();  // any thread, at any time; doesn't wait
-    void EndUsbTransfers();     // cancels, waits, and ends the hot-plug events; no transfer can follow
-    void CloseUsbDevice();      // after the interrupt thread has ended
+    // Any thread, at any time; doesn't wait. They answer OS_STS_CANCEL, or OS_STS_OFFLINE when disconnected.
+    void CancelUsbTransfers(bool disconnected = false);
+    void EndUsbTransfers();                      // cancels, waits, and ends the hot-plug events; no transfer can follow
+    void CloseUsbDevice();                       // after the interrupt thread has ended
+    static int ForceUsbReset();                  // 0 none, 1 each endpoint, 2 the device, 3 each endpoint's halt
+    static bool ForceOpenusbReset(bool* reset);  // false when no rule of the model decides
 
 private:
     friend class COsUsb;
@@ -373,6 +378,40 @@ private:
     void EndOperations(OsUsbExclusive& exclusive);
     void CloseFully();
     void ReleaseWire();
+
+    void HandBackEndToProbe();
+    void SetUsbDevice(unsigned long device);
+    bool CompleteOpen(OsUsbOpen& open);
+    EOSSTS OpenUsbInSteps(int lockms, bool& locked);
+    EOSSTS LockForUsbOpen(int ms, int attempts);
+    void UnwindUsbOpen(bool reopen, bool locked);
+    static void DropUsbHandle(OsUsbLink& link);
+    bool OpenUsbDevice(OsUsbLink& link);
+    static bool WantsReclaim(const OsUsbOpen& open);
+    void ReclaimUsbInterface(EOSLOGFLAG level);
+    bool ReadUsbInfo(OsUsbPort& port);
+    bool FindUsbEndpoints(OsUsbLink& link);
+    std::vector<std::pair<EOSUSBPIPE, uint8_t>> ResettableEndpoints() const;
+    void ResetUsbEndpoints(OsUsbPort& port, int policy);
+
+    EOSSTS IoctlOnPipe(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS IoctlTransfer(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
+    EOSSTS IoctlControl(const OsUsbRequest& request, unsigned long& returned);
+    EOSSTS IoctlChunkSize(const OsUsbRequest& request, bool network, unsigned long& returned);
+    void IoctlResetAll(const OsUsbRequest& request);
+    EOSSTS BulkIOControl(EOSUSBPIPE pipe, unsigned char* data, unsigned long length, unsigned long& transferred,
+                         unsigned timeout);
+
+    static void* OsUsbInterruptThreadLaunchpad(void* thread);
+    void InterruptThread(COsThread* thread);
+    bool ReadInterrupts(COsThread* thread, const OsUsbInterrupt& request);
+    bool AwaitInterruptPipe(COsThread* thread, EOSSTS status);
+    bool InterruptThreadShallEnd(COsThread* thread);
+    void DisarmInterruptThread(bool ends);
+    void CancelInterruptRequest();
+
+    bool FollowPlugEvent(const OsUsbPlugEvent& event);
+    bool IsOwnScanner(OsUsbPort& port, unsigned long device);
 
     std::mutex m_mutexEntry;  // its connection field, the names that a list changes, and copies of the whole
     OsUsbInfo m_osusbinfo{};

@@ -8,11 +8,18 @@
 
 struct libusb_device;
 
+constexpr uint32_t kOsUsbInterruptBytes = 8;  // of the largest packet on an interrupt pipe
+
 enum EOSUSBSTATE : int32_t {
     OS_USBSTATE_UNDEFINED = 0,
     OS_USBSTATE_CONFIGURED = 1,  // the model may have such a device
     OS_USBSTATE_FOUND = 2,       // it is there
     OS_USBSTATE_OPEN = 3,
+};
+
+struct OsUsbIds {
+    uint16_t u16Vid = 0;
+    uint16_t u16Pid = 0;
 };
 
 // Copied byte for byte: nothing in it owns anything. The line speed is its eosusbversion.

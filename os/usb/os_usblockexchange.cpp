@@ -28,10 +28,10 @@ constexpr int kExchangeWakingStalls = 30;  // passes in which its count doesn't 
 
 // The elements of a reply that name a port.
 constexpr OsUsbLookup kExchangePorts[] = {
-    {"bulkin", OS_USBPIPE_BULKIN},       {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT},
-    {"bulkout", OS_USBPIPE_BULKOUT},     {"control", OS_USBPIPE_CONTROL},
+    {"bulkin", OS_USBPIPE_BULKIN},         {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT},
+    {"bulkout", OS_USBPIPE_BULKOUT},       {"control", OS_USBPIPE_CONTROL},
     {"imagefront", OS_USBPIPE_IMAGEFRONT}, {"imagerear", OS_USBPIPE_IMAGEREAR},
-    {"interrupt", OS_USBPIPE_INTERRUPT}, {"mgrin", OS_USBPIPE_MGRIN},
+    {"interrupt", OS_USBPIPE_INTERRUPT},   {"mgrin", OS_USBPIPE_MGRIN},
     {"mgrout", OS_USBPIPE_MGROUT},
 };
 
@@ -241,8 +241,8 @@ bool OsUsbLockExchange::IsOurScanner(const std::string& reply, OsUsbIds* reporte
     const OsUsbFind& entry = m_transport.Entry();
     if ((!entry.lVid || entry.lVid == ids.u16Vid) && (!entry.lPid || entry.lPid == ids.u16Pid))
         return true;
-    OsLogError("usb>>> COsUsbImpl::DeviceLock: VID/PID mismatch: vid=0x%04x/0x%04x pid=0x%04x/0x%04x", ids.u16Vid, entry.lVid,
-               ids.u16Pid, entry.lPid);
+    OsLogError("usb>>> COsUsbImpl::DeviceLock: VID/PID mismatch: vid=0x%04x/0x%04x pid=0x%04x/0x%04x", ids.u16Vid,
+               entry.lVid, ids.u16Pid, entry.lPid);
     return false;
 }
 
@@ -307,7 +307,8 @@ EOSSTS OsUsbLockExchange::Waking(const std::string& reply)
     m_wakingCount = std::max(m_wakingCount, now);
     if (now < atol(most.c_str()) + kExchangeWakingGrace && m_wakingStalls < kExchangeWakingStalls)
         return OS_STS_RETRY;
-    OsLogError("usb>>> COsUsbImpl::DeviceLock: timeout waiting for scanner to wake...<%s> <%s>", count.c_str(), most.c_str());
+    OsLogError("usb>>> COsUsbImpl::DeviceLock: timeout waiting for scanner to wake...<%s> <%s>", count.c_str(),
+               most.c_str());
     return GiveUp("ResourceLock: waking", OS_STS_BUSY);
 }
 

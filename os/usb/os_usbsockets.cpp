@@ -56,8 +56,8 @@ EOSSTS OsUsbEcho(COsSocket& socket, const char* text, const char* word, unsigned
     }
     if (strcmp(reply, text) == 0)
         return OS_STS_SUCCESS;
-    OsLogError("usb>>> COsUsbImpl::DeviceLock: echo compare failed(%s,%s): %s, we're changing this to a busy...", text, reply,
-               word);
+    OsLogError("usb>>> COsUsbImpl::DeviceLock: echo compare failed(%s,%s): %s, we're changing this to a busy...", text,
+               reply, word);
     return OS_STS_BUSY;
 }
 

@@ -50,8 +50,8 @@ class OsUsbSockets {
 public:
     using Share = std::shared_ptr<OsUsbPipeSocket>;
 
-    Share Get(EOSUSBPIPE pipe) const;  // null: not connected
-    void Put(EOSUSBPIPE pipe, Share socket);  // ends the waits on the one that was there
+    Share Get(EOSUSBPIPE pipe) const;           // null: not connected
+    void Put(EOSUSBPIPE pipe, Share socket);    // ends the waits on the one that was there
     bool Move(EOSUSBPIPE from, EOSUSBPIPE to);  // false when it was freed meanwhile
     // The data pipes as the scanner lists them: it wants them connected so, and closed the other way round.
     void SetOrder(std::vector<EOSUSBPIPE> order);

@@ -83,8 +83,7 @@ std::string UsbDescriptors()
                                            .bNumEndpoints = count,
                                            .bInterfaceClass = USB_CLASS_VENDOR_SPEC});
     for (const PipeFacts& facts : kPipes) {
-        usb_endpoint_descriptor endpoint{USB_DT_ENDPOINT_SIZE, USB_DT_ENDPOINT, facts.endpoint, USB_ENDPOINT_XFER_BULK,
-                                         512};
+        usb_endpoint_descriptor endpoint{USB_DT_ENDPOINT_SIZE, USB_DT_ENDPOINT, facts.endpoint, USB_ENDPOINT_XFER_BULK, 512};
         if (facts.pipe == Pipe::Interrupt)
             endpoint = {USB_DT_ENDPOINT_SIZE, USB_DT_ENDPOINT, facts.endpoint, USB_ENDPOINT_XFER_INT, 8, 4};
         hex += UsbHex(endpoint);
@@ -208,8 +207,7 @@ UsbNode::UsbNode(UMockdevTestbed* testbed, int index, std::string serial, UsbEnd
 
     GError* error = nullptr;
     g_signal_connect(m_handler.get(), "handle-ioctl", G_CALLBACK(OnIoctl), this);
-    UsbMust(umockdev_testbed_attach_ioctl(testbed, (std::string("/dev/") + node).c_str(), m_handler.get(), &error),
-            error);
+    UsbMust(umockdev_testbed_attach_ioctl(testbed, (std::string("/dev/") + node).c_str(), m_handler.get(), &error), error);
     UsbMust(umockdev_testbed_add_from_string(testbed, text, &error), error);
     umockdev_testbed_uevent(testbed, m_syspath.c_str(), "bind");
 }
@@ -241,8 +239,7 @@ gboolean UsbNode::OnIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* object, void*
 void UsbNode::OnClientGone(void* node, GObject* object)
 {
     UsbNode& self = *static_cast<UsbNode*>(node);
-    const auto client =
-        std::ranges::find(self.m_clients, reinterpret_cast<UMockdevIoctlClient*>(object), &Client::object);
+    const auto client = std::ranges::find(self.m_clients, reinterpret_cast<UMockdevIoctlClient*>(object), &Client::object);
     if (self.m_claimant == client->id)
         self.m_claimant = 0;
     if (self.m_endpoints && !self.IsRemoved())
@@ -281,8 +278,7 @@ int UsbNode::Handle(UMockdevIoctlClient* object)
             memcpy(answer->data, &capabilities, sizeof capabilities);
         return answer ? 0 : EFAULT;
     }
-    case USBDEVFS_GETDRIVER:
-        return ENODATA;
+    case USBDEVFS_GETDRIVER: return ENODATA;
     case USBDEVFS_CLAIMINTERFACE:
         if (m_claimant && m_claimant != client.id)
             return EBUSY;
@@ -296,14 +292,10 @@ int UsbNode::Handle(UMockdevIoctlClient* object)
     case USBDEVFS_SETCONFIGURATION:
     case USBDEVFS_SETINTERFACE:
     case USBDEVFS_CLEAR_HALT:
-    case USBDEVFS_RESET:
-        return 0;
-    case USBDEVFS_SUBMITURB:
-        return Submit(client, argument, address);
-    case USBDEVFS_DISCARDURB:
-        return Discard(client, address);
-    default:
-        return ENOTTY;
+    case USBDEVFS_RESET: return 0;
+    case USBDEVFS_SUBMITURB: return Submit(client, argument, address);
+    case USBDEVFS_DISCARDURB: return Discard(client, address);
+    default: return ENOTTY;
     }
 }
 

@@ -1,0 +1,110 @@
+#pragma once
+// What runs between a transport and its USB library: the transfers of the pipes, and the news of the bus.
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "os/core/os_costhread.h"
+#include "os/usb/os_usbport.h"
+
+// Lets a thread wait for a transfer that ends on a thread of the library. Every thread may call.
+class OsUsbTransfers {
+public:
+    explicit OsUsbTransfers(OsUsbLink& link) : m_link(link) {}
+
+    // ---- From an open to its end ----
+
+    void Begin(unsigned long chunk);
+    // Takes no more, cancels, and waits for the library to give everything back. After meanwhile, which must see to it
+    // that the library touches no buffer again, those that it has kept end as cancelled. No thread waits afterwards.
+    void End(EOSSTS reason, const std::function<void()>& meanwhile);
+    bool IsUp();
+    void MarkLost();  // the device is gone: until the next Begin transfers answer OS_STS_OFFLINE
+    bool IsLost();
+
+    // ---- Transfers ----
+
+    // In chunks, of which a short one is the last. The count includes what a chunk had moved before its time-out.
+    EOSSTS Run(const OsUsbTransfer& whole, unsigned long& count);
+    EOSSTS Control(const OsUsbControl& setup, unsigned char* data, unsigned timeout, unsigned long& count);
+    void IoctlCallback(EOSUSBPIPE pipe, EOSSTS status, unsigned long count);
+
+    // The request stands, and ends each transfer of the pipe, until it is taken back.
+    void RequestCancel(EOSUSBPIPE pipe);
+    bool TakeCancelRequest(EOSUSBPIPE pipe);
+    // Ends those that run now, which answer with the reason.
+    void Abort(EOSSTS reason);
+
+private:
+    struct Pipe {
+        bool busy = false;      // a thread is in a transfer
+        bool underway = false;  // the library has a chunk
+        bool cancelrequest = false;
+        EOSSTS aborted = OS_STS_SUCCESS;
+        EOSSTS status = OS_STS_SUCCESS;  // of the last chunk
+        unsigned long count = 0;
+    };
+
+    EOSSTS Enter(Pipe& pipe);
+    EOSSTS Leave(Pipe& pipe, EOSSTS status);
+    EOSSTS Submit(const OsUsbTransfer& chunk);
+    EOSSTS RunChunk(const OsUsbTransfer& chunk, unsigned long& count);
+
+    OsUsbLink& m_link;
+    std::mutex m_submitting;  // no cancel comes between the look at its request and the submission; before m_mutex
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::array<Pipe, OS_USBPIPE_LAST + 1> m_pipes;
+    std::atomic<unsigned long> m_chunk = 0;
+    bool m_begun = false;
+    bool m_lost = false;
+};
+
+struct OsUsbPlugEvent {
+    enum Kind { kArrived, kLeft, kTransferFailed } kind;
+    OsUsbDeviceId device = 0;
+    std::shared_ptr<void> reference;  // keeps the device valid
+};
+
+// Hands the events over to a thread of the transport, where they may wait for locks and transfers. As every change of a
+// USB connection is made there, one after the other, a late report can't undo a reconnection.
+class OsUsbPlugEvents {
+public:
+    // False: not now, try again shortly.
+    using Handler = std::function<bool(const OsUsbPlugEvent&)>;
+
+    explicit OsUsbPlugEvents(Handler handler) : m_handler(std::move(handler)) {}
+
+    void Push(OsUsbPlugEvent event);  // any thread; events wait until Start
+    // These two may be called from the handler, too. Stop drops what waits.
+    EOSSTS Start();
+    void Stop();
+
+private:
+    static void* Run(void* thread);
+    bool IsOwnThread();
+
+    const Handler m_handler;
+    std::mutex m_mutex;
+    std::deque<OsUsbPlugEvent> m_events;
+    COsThread m_thread;
+};
+
+class OsUsbLink {
+public:
+    template <class Library>
+    OsUsbLink(Library& library, OsUsbPlugEvents::Handler handler)
+        : port(OsUsbPort::On(library, *this)), plugevents(std::move(handler))
+    {
+    }
+
+    const std::unique_ptr<OsUsbPort> port;
+    OsUsbTransfers transfers{*this};
+    OsUsbPlugEvents plugevents;
+    std::atomic<bool> haslockin = false;  // the open device has the endpoint of that pipe
+};
