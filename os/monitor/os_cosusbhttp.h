@@ -7,17 +7,21 @@
 // Its monitor thread alone talks to the scanner; the others change what it shall do and wake it. The event thread writes
 // the records and starts the programs.
 
-#include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "os/core/os_def.h"
 #include "os/xml/os_cosxml.h"
 
+class COsFile;
 class COsThread;
 struct OsUsbHttpEvent;
 struct OsUsbHttpPod;
 struct OsUsbHttpReply;
 struct OsUsbHttpRequest;
+struct OsUsbReplyFrame;
 
 // Every thread may call the public operations.
 class COsUsbHttp {
@@ -57,13 +61,16 @@ public:
     static void UsbEventDump(bool sent, const char* label, const unsigned char* data, unsigned long length);
 
 private:
+    using Unwanted = std::function<bool()>;  // whether a transfer shall be called off
+
     // ---- The threads: os_cosusbhttp.cpp, _event ----
 
     static void* MonitorLaunchpad(void* thread);
     static void* EventLaunchpad(void* thread);
     static EOSSTS UpdateOcpLaunchpad(void* monitor);
     void Monitor();
-    bool FindScanner(EOSSTS& failure);
+    bool FindScanner();
+    bool WatchButtons(COsFile& watch);
     void Event(COsThread* thread);
     bool HandleEvent(const OsUsbHttpEvent& event);
 
@@ -75,40 +82,62 @@ private:
     EOSSTS Wait(int ms);
     EOSSTS UsbHttpTest();
 
-    // ---- The scanner's event API: _api, _settings ----
+    // ---- The scanner's web API: _api, _settings ----
 
     bool KeepRegistered();
     bool Register();
+    void RegisterAgain();
+    bool WaitForPairingId(std::optional<std::string>& id);
     EOSSTS PostApiScannerEvent(bool withbuttons, bool force);
     EOSSTS SendRegistration(const std::string& body, bool hasprogram);
     EOSSTS DeleteApiScannerEvent(bool drain, bool retry, bool once);
     EOSSTS GetApiConfigSettings(bool deletefirst);
-    EOSSTS FetchSettings(bool deletefirst);
+    bool FetchSettings(bool deletefirst);
 
     // ---- The network: _net ----
 
-    EOSSTS MonitorNetwork();
+    void MonitorNetwork();
     bool PollNetwork();
-    OsUsbHttpReply RequestNetwork(const OsUsbHttpRequest& request);
+    OsUsbHttpReply RequestNetwork(const OsUsbHttpRequest& request, const std::string& url, const Unwanted& unwanted);
 
-    // ---- USB: _usb, _suspend ----
+    // ---- USB: _usb, _pipes ----
 
     static EOSSTS CancelCallbackLaunchpad(void* channel);
     static EOSSTS ProgramInfoMonitorLaunchpad(void* monitor);
     EOSSTS CancelCallback();
     EOSSTS ProgramInfoMonitor(const char* changedfile);
-    EOSSTS MonitorUsb();
-    EOSSTS ServeUsb();
     EOSSTS UsbOpen();
     void UsbClose();
+    EOSSTS MonitorUsb();
+    EOSSTS ServeUsb();
+    bool WaitForScanner();
     EOSSTS ReadUsb();
     bool PollUsb(EOSSTS& result);
-    OsUsbHttpReply RequestUsb(const OsUsbHttpRequest& request);
+    void TakeUsbEvent(char tag, const std::string& text);
+
+    EOSSTS WriteFrame(char tag, const std::string& text, const Unwanted& unwanted);
+    EOSSTS ReadFrame(std::string_view& frame, int timeoutms, const Unwanted& unwanted);
+    static OsUsbHttpReply ReplyOf(const OsUsbReplyFrame& frame, bool raw);
+    OsUsbHttpReply RequestUsb(const OsUsbHttpRequest& request, const std::string& url, const Unwanted& unwanted);
     void DrainUsb(int timeoutms);
 
     // ---- The buttons file as the panel's layout: _ocp ----
 
+    std::string RegistrationBody(const std::string& buttons, bool withbuttons, const std::optional<std::string>& pairingid);
     void LoadLayoutTemplate();
+    OS_XML_HANDLER(COsUsbHttp, EnterOcpbuttons);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttons);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsDisplayimage);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsDisplaystring);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsSecuritypin);
+    OS_XML_HANDLER(COsUsbHttp, EnterOcpbuttonsButton);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButton);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonButtonnumber);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonText);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonPapersource);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonFilename);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonOcpgraphiclocation);
+    OS_XML_HANDLER(COsUsbHttp, ExitOcpbuttonsButtonProgram);
 
     OsUsbHttpPod* m_pod;
 };

@@ -1,0 +1,113 @@
+#define OS_UNIT "os_cosmonitorcache"
+
+#include "os/monitor/os_buttons.h"
+
+#include <algorithm>
+
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_costime.h"
+#include "os/files/os_trustedfile.h"
+#include "os/monitor/os_cosmonitorcache.h"
+#include "os/monitor/os_monitorhabits.h"
+
+namespace {
+
+enum class ButtonState { kUnbound, kValid, kStale };
+
+// An entry that is too long counts as empty.
+std::string ButtonContent(std::string_view element)
+{
+    element.remove_prefix(sizeof "<button>" - 1);
+    element.remove_suffix(sizeof "</button>" - 1);
+    return std::string(element.size() < COsMonitorCache::kButtonSize ? element : "");
+}
+
+ButtonState ButtonStateOf(std::string_view element)
+{
+    const std::string entry = ButtonContent(element);
+    const std::string program = OsUsbElement(entry, "program");
+    const std::string owner = OsUsbElement(entry, "owner");
+    if (!program.empty() && !COsFile::Exists(program.c_str()))
+        return ButtonState::kStale;
+    if (!owner.empty() && !OsCfgIsSame(owner, "any") && !COsFile::Exists(owner.c_str()))
+        return ButtonState::kStale;
+    return program.empty() || owner.empty() ? ButtonState::kUnbound : ButtonState::kValid;
+}
+
+}  // namespace
+
+EOSSTS OsButtonsRead(const std::string& path, int lockms, std::string& text)
+{
+    const EOSSTS status = OsReadTrustedFile(path.c_str(), text, lockms);
+    text.erase(0, status == OS_STS_SUCCESS ? text.find('<') : text.npos);
+    return status;
+}
+
+std::string OsButtonsFind(std::string_view text, std::string_view number)
+{
+    const std::string key = "<buttonnumber>" + std::string(number) + "</buttonnumber>";
+    for (const std::string_view element : OsUsbElements(text, "button"))
+        if (std::string entry = ButtonContent(element); OsUsbHas(entry, key))
+            return entry;
+    return "";
+}
+
+std::string OsButtonsPath(const std::string& entry, const char* element)
+{
+    std::string path = OsUsbElement(entry, element);
+    COsFile::PathNormalize(path.data());
+    return path.c_str();
+}
+
+bool OsButtonsHaveProgram(std::string_view text)
+{
+    return std::ranges::any_of(OsUsbElements(text, "program"), [](std::string_view element) {
+        const std::string program = OsUsbElement(element, "program");
+        return !program.empty() && COsFile::Exists(program.c_str());
+    });
+}
+
+bool OsButtonsHaveValidEntry(std::string_view text)
+{
+    return std::ranges::any_of(OsUsbElements(text, "button"),
+                               [](std::string_view element) { return ButtonStateOf(element) == ButtonState::kValid; });
+}
+
+std::string OsButtonsWithoutStale(std::string_view text)
+{
+    std::string kept;
+    size_t done = 0;
+    for (const std::string_view element : OsUsbElements(text, "button")) {
+        if (ButtonStateOf(element) != ButtonState::kStale)
+            continue;
+        // Its indentation and the line break before it go with it, but nothing else that stands on its lines.
+        const auto begin = static_cast<size_t>(element.data() - text.data());
+        kept += text.substr(done, begin - done);
+        kept.erase(kept.find_last_not_of(" \t") + 1);
+        if (kept.ends_with('\n'))
+            kept.pop_back();
+        kept += OsMonitorFormat("\t\t<button>\n\t\t\t<buttonnumber>%s</buttonnumber>\n\t\t\t<text></text>\n\t\t</button>",
+                                OsUsbElement(ButtonContent(element), "buttonnumber").c_str());
+        done = begin + element.size();
+    }
+    return kept += text.substr(done);
+}
+
+std::string OsJsonMember(std::string_view key, std::string_view value)
+{
+    std::string member = "\"" + std::string(key) + "\":\"";
+    for (const char c : value) {
+        if (c == '"' || c == '\\')
+            member += '\\';
+        if (static_cast<unsigned char>(c) < ' ')
+            member += OsMonitorFormat("\\u%04x", c);
+        else
+            member += c;
+    }
+    return member += '"';
+}
+
+std::string OsEventStamp(std::string_view username)
+{
+    return OsJsonMember("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," + OsJsonMember("username", username);
+}

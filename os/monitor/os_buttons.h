@@ -1,0 +1,26 @@
+#pragma once
+// The two files of a button, as texts: the buttons file, in which the user binds programs, and the events file, which holds
+// the last press as one JSON object.
+
+#include <string>
+#include <string_view>
+
+#include "os/core/os_def.h"
+
+// From its first '<'. A file that isn't trusted counts as missing.
+EOSSTS OsButtonsRead(const std::string& path, int lockms, std::string& text);
+
+// The content of the first <button> whose number is written just so; empty without one.
+std::string OsButtonsFind(std::string_view text, std::string_view number);
+// An entry's <program> or <owner>, with '/' between the components.
+std::string OsButtonsPath(const std::string& entry, const char* element);
+
+bool OsButtonsHaveProgram(std::string_view text);     // one that exists
+bool OsButtonsHaveValidEntry(std::string_view text);  // its program exists, and its owner unless that is "any"
+// An entry whose program or owner is gone keeps only its number.
+std::string OsButtonsWithoutStale(std::string_view text);
+
+// "key":"value", with JSON's escapes.
+std::string OsJsonMember(std::string_view key, std::string_view value);
+// The members that every event record begins with: the time and the user.
+std::string OsEventStamp(std::string_view username);

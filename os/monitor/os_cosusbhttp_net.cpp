@@ -1,0 +1,117 @@
+#define OS_UNIT "os_cosusbhttp"
+// The connection to a scanner on the network.
+
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_cosstring.h"
+#include "os/core/os_habits.h"
+#include "os/monitor/os_cosusbhttpimpl.h"
+
+namespace {
+
+constexpr int kNetTlsNever = 0;
+constexpr int kNetTlsAlways = 2;
+
+// Only a name of the DNS can match a certificate.
+std::string NetBaseUrl(const OsUsbFind& scanner)
+{
+    const int level = COsCfg::TlsSecurityLevel();
+    const bool secure = level == kNetTlsAlways || (level != kNetTlsNever && scanner.eossockettls == OS_SOCKETTLS_ON);
+    if (secure && *scanner.szIpDns)
+        return OsMonitorFormat("https://%s", scanner.szIpDns);
+    if (secure && *scanner.szMdnsName)
+        return "http://" + OsCfgReplaceAll(scanner.szMdnsName, "_scanner._tcp.", "");
+    return OsMonitorFormat("http://%s", scanner.szAddress);
+}
+
+OsUsbHttpReply NetExchange(OsUsbHttpPod& pod, const OsUsbHttpRequest& request, const std::string& url,
+                           const std::function<bool()>& unwanted)
+{
+    OsUsbHttpReply reply = {OS_STS_FAIL};
+    void* text = nullptr;
+    size_t length = 0;
+    reply.result = pod.transfer.Run(
+        unwanted, [&pod] { pod.socket->HttpCancel(/*close=*/false); },
+        [&] {
+            return pod.socket->HttpRequest(url.c_str(), request.method.c_str(),
+                                           request.body.empty() ? nullptr : request.body.data(), request.body.size(), &text,
+                                           &length, static_cast<unsigned>(request.timeoutms), nullptr, nullptr,
+                                           &reply.status);
+        });
+    const OsPtr<char> owner(text);
+    if (reply.result == OS_STS_SUCCESS && owner)
+        reply.text = owner.get();
+    return reply;
+}
+
+}  // namespace
+
+OsUsbHttpReply COsUsbHttp::RequestNetwork(const OsUsbHttpRequest& request, const std::string& url, const Unwanted& unwanted)
+{
+    for (const std::string& text : {std::string("\n>>> REQUEST BEGIN"), request.method, url, request.body})
+        if (!text.empty())
+            m_pod->Trace(text);
+    m_pod->Trace(">>> REQUEST END");
+    return NetExchange(*m_pod, request, url, unwanted);
+}
+
+// Until the channel stops, or the scanner has another owner.
+void COsUsbHttp::MonitorNetwork()
+{
+    OsLogDebug("COsUsbHttp::MonitorNetwork...");
+    m_pod->baseurl = NetBaseUrl(m_pod->scanner);
+    OsLogDebug("event>>> server <%s>", COsString::StrRedactServer(m_pod->baseurl.c_str()));
+    // The starter need not wait for a scanner that doesn't answer: nothing that follows can make the start fail.
+    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
+    COsSocket socket;
+    m_pod->socket = &socket;
+    m_pod->programannounced = m_pod->release = m_pod->useractive = false;
+
+    UsbHttpTest();
+    GetApiConfigSettings(/*deletefirst=*/false);
+    COsFile watch;
+    if (!WatchButtons(watch))
+        OsLogError("MonitorStart failed...<%s>", m_pod->paths.buttons.c_str());
+    m_pod->needsregistration = true;
+    while (!m_pod->stop)
+        if (KeepRegistered() && !PollNetwork())
+            break;
+
+    if (!m_pod->stop || m_pod->deregister)
+        DeleteApiScannerEvent(/*drain=*/false, /*retry=*/!m_pod->stop, /*once=*/false);
+    m_pod->socket = nullptr;
+}
+
+// False when the connection shall end.
+bool COsUsbHttp::PollNetwork()
+{
+    const std::string url = m_pod->PollUrl();
+    OsLogDebug("event>>> req <GET> <%s> <%d>", COsString::StrRedactUrl(url.c_str()), m_pod->PollMs());
+    const OsUsbHttpRequest poll = {"GET", "", OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTGETEVENT)};
+    const OsUsbHttpReply reply = NetExchange(*m_pod, poll, url, [this] { return m_pod->IsPollUnwanted(); });
+    if (m_pod->stop || reply.result == OS_STS_OFFLINE || reply.result == OS_STS_CANCEL) {
+        OsLogDebug("event>>> rsp <cancel>");
+        return reply.result != OS_STS_OFFLINE;
+    }
+    if (reply.result == OS_STS_TIMEOUT) {
+        OsLogDebug("event>>> rsp <timeout>");
+        return true;
+    }
+    if (reply.text.empty()) {
+        OsLogDebug("event>>> rsp <nodata> <%d> <%d>", reply.result, 0);
+        Wait(OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTWAITING));
+        return true;
+    }
+
+    OsLogDebug("event>>> rsp <%s>", reply.text.c_str());
+    switch (reply.status) {
+    case kOsHttpOk:
+        m_pod->Queue({reply.text});
+        if (!m_pod->TakeSequence(reply.text))
+            RegisterAgain();
+        return true;
+    case kOsHttpNotOwner: return false;
+    case kOsHttpNoEvent:
+    case kOsHttpMethodFailure: return true;
+    default: RegisterAgain(); return true;
+    }
+}

@@ -1,0 +1,107 @@
+#define OS_UNIT "os_cosusbhttp"
+
+#include "os/monitor/os_usbhandover.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_costhread.h"
+#include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
+#include "os/monitor/os_monitorhabits.h"
+#include "os/usb/os_cosusb.h"
+
+namespace {
+
+constexpr int kHandOverLockMs = 1000;
+constexpr int kHandOverUnlocks = 3;  // the lock is counted, and the open has taken it more than once
+constexpr int kHandOverNamesakes = 8;
+
+bool HandOverIsRunning(unsigned long pid)
+{
+    return pid > 0 && pid <= INT_MAX && COsThread::IsProcessRunning(pid);
+}
+
+bool HandOverIsProgram(unsigned long pid, const std::string& path)
+{
+    if (path.empty() || !HandOverIsRunning(pid))
+        return false;
+    // It may have been started under another name: through a link, or as the interpreter of a script.
+    char file[PATH_MAX] = "";
+    if (readlink(OsMonitorFormat("/proc/%lu/exe", pid).c_str(), file, sizeof file - 1) > 0 && path == file)
+        return true;
+    unsigned long namesakes[kHandOverNamesakes] = {};
+    COsThread::FindProcessByName(std::string(OsCfgNameOf(path)).c_str(), false, namesakes, kHandOverNamesakes, nullptr,
+                                 /*ignoreself=*/false, OS_STS_FILE_NOTFOUND);
+    return std::ranges::count(namesakes, pid) > 0;
+}
+
+}  // namespace
+
+void OsUsbHandOver::Begin(COsUsb* transport, std::string programinfo)
+{
+    m_transport = transport;
+    m_programinfo = std::move(programinfo);
+    m_suspended = m_forpress = false;
+    m_applications.clear();
+}
+
+void OsUsbHandOver::SuspendForPress()
+{
+    m_started = kAwaited;
+    m_forpress = true;
+    Suspend();
+}
+
+void OsUsbHandOver::SetStartedProgram(unsigned long pid)
+{
+    m_started = pid;
+}
+
+bool OsUsbHandOver::HasScanner()
+{
+    CheckProgramInfo();
+    if (!m_suspended)
+        return true;
+    if (const unsigned long started = m_started; m_forpress && (started == kAwaited || HandOverIsRunning(started)))
+        return false;
+    m_forpress = false;
+    std::erase_if(m_applications, [](unsigned long pid) { return !HandOverIsRunning(pid); });
+    // A child of theirs may still have the lock.
+    m_suspended = !m_applications.empty() || m_transport->Lock(0) != OS_STS_SUCCESS;
+    return !m_suspended;
+}
+
+// The application waits until the file is gone.
+void OsUsbHandOver::CheckProgramInfo()
+{
+    if (!COsFile::Exists(m_programinfo.c_str()))
+        return;
+    OsLogDebug("event>>> program detected, checking to see if it's running...");
+    char* text = nullptr;
+    const EOSSTS read = COsFile::ReadFile(m_programinfo.c_str(), &text, /*quiet=*/true, 0, nullptr, kHandOverLockMs);
+    const OsPtr<char> owner(text);
+    const std::string_view info = text ? text : "";
+    if (read == OS_STS_SUCCESS && info.empty())
+        return;  // it is just being written
+
+    const unsigned long pid = strtoul(OsUsbElement(info, "pid").c_str(), nullptr, 10);
+    if (HandOverIsProgram(pid, OsUsbElement(info, "path"))) {
+        OsLogDebug("event>>> program is running, unlocking so it can continue...");
+        if (std::ranges::count(m_applications, pid) == 0)
+            m_applications.push_back(pid);
+        m_forpress = false;  // it stands for the program that started it, which may run on without the scanner
+        Suspend();
+    }
+    COsFile::Delete(m_programinfo.c_str(), OS_FILETYPE_FILE);
+}
+
+void OsUsbHandOver::Suspend()
+{
+    if (std::exchange(m_suspended, true))
+        return;
+    for (int unlock = 0; unlock < kHandOverUnlocks; ++unlock)
+        m_transport->Unlock();
+}

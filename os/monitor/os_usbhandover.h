@@ -1,0 +1,35 @@
+#pragma once
+// On USB the event channel holds the scanner's lock while it waits for a press. It lets go for the program that a press
+// starts, and for each application that announces itself in the program-information file; when they have ended, it takes the
+// scanner again.
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+class COsUsb;
+
+// The channel's monitor thread calls it, but for SetStartedProgram.
+class OsUsbHandOver {
+public:
+    void Begin(COsUsb* transport, std::string programinfo);  // the transport is open and locked
+
+    void SuspendForPress();                     // until SetStartedProgram, and then for as long as that program runs
+    void SetStartedProgram(unsigned long pid);  // one that doesn't exist ends the wait
+    // Looks for applications that have come or gone. True when the channel has the scanner.
+    bool HasScanner();
+    bool IsSuspended() const { return m_suspended; }
+
+private:
+    static constexpr unsigned long kAwaited = static_cast<unsigned long>(-1);
+
+    void CheckProgramInfo();
+    void Suspend();
+
+    COsUsb* m_transport = nullptr;
+    std::string m_programinfo;
+    bool m_suspended = false;
+    bool m_forpress = false;
+    std::atomic<unsigned long> m_started{kAwaited};
+    std::vector<unsigned long> m_applications;
+};
