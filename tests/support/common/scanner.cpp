@@ -89,6 +89,10 @@ void OsTestScanner::Install(const OsTestInstallation& installation)
 {
     if (!std::filesystem::exists(installation.Opt("/zor_pilvo/lib/device.so")))
         installation.AddModel();
+    if (m_options.openusb) {
+        std::filesystem::create_directory_symlink(SUITE_BUILD_DIR "/openusb", installation.Opt("/zor_pilvo/lib/openusb"));
+        setenv("ZOR_USELIBUSB", "0", 1);
+    }
     setenv("ZOR_FORCEPROBE", m_options.net ? "1" : "0", 1);
     if (!m_options.net)
         return;

@@ -19,6 +19,7 @@ class OsTestScanner {
 public:
     struct Options {
         bool usb = false;  // alone: found by the legacy probe
+        bool openusb = false;  // with USB: through the stand-in for libopenusb
         bool net = false;  // found in the model's list file, which the scanner writes; USB too, then
         bool tls = false;
         bool unplugged = false;
