@@ -143,14 +143,16 @@ int OnConfiguration(openusb_handle_t instance, openusb_devid_t id, uint8_t index
 {
     libusb_device* const device = Instance::Of(instance).Device(id);
     libusb_config_descriptor* configuration = nullptr;
-    if (const int result = device ? ResultOf(libusb_get_config_descriptor(device, index, &configuration)) : OPENUSB_UNKNOWN_DEVICE)
+    if (const int result =
+            device ? ResultOf(libusb_get_config_descriptor(device, index, &configuration)) : OPENUSB_UNKNOWN_DEVICE)
         return result;
     const bool found = read(*configuration);
     libusb_free_config_descriptor(configuration);
     return found ? OPENUSB_SUCCESS : OPENUSB_PLATFORM_FAILURE;
 }
 
-const libusb_interface_descriptor* InterfaceOf(const libusb_config_descriptor& configuration, uint8_t number, uint8_t alternate)
+const libusb_interface_descriptor* InterfaceOf(const libusb_config_descriptor& configuration, uint8_t number,
+                                               uint8_t alternate)
 {
     const bool there = number < configuration.bNumInterfaces && alternate < configuration.interface[number].num_altsetting;
     return there ? &configuration.interface[number].altsetting[alternate] : nullptr;
@@ -275,7 +277,8 @@ int openusb_parse_device_desc(openusb_handle_t instance, openusb_devid_t id, uin
 int openusb_parse_config_desc(openusb_handle_t instance, openusb_devid_t id, uint8_t*, uint16_t, uint8_t configuration,
                               usb_config_desc* descriptor)
 {
-    return OnConfiguration(instance, id, configuration, [&](const auto& theirs) { return CopyDescriptor(descriptor, &theirs); });
+    return OnConfiguration(instance, id, configuration,
+                           [&](const auto& theirs) { return CopyDescriptor(descriptor, &theirs); });
 }
 
 int openusb_parse_interface_desc(openusb_handle_t instance, openusb_devid_t id, uint8_t*, uint16_t, uint8_t configuration,
@@ -362,7 +365,8 @@ int openusb_get_altsetting(openusb_dev_handle_t dev, uint8_t, uint8_t* alternate
 
 int openusb_set_altsetting(openusb_dev_handle_t dev, uint8_t interface, uint8_t alternate)
 {
-    const int result = OnDevice(dev, [&](auto* handle) { return libusb_set_interface_alt_setting(handle, interface, alternate); });
+    const int result =
+        OnDevice(dev, [&](auto* handle) { return libusb_set_interface_alt_setting(handle, interface, alternate); });
     if (result == OPENUSB_SUCCESS)
         g_open[dev].alternate = alternate;
     return result;
@@ -392,8 +396,9 @@ int openusb_xfer_wait(openusb_request_handle* request)
     openusb_ctrl_request& control = *request->req.ctrl;
     int count = 0;
     const int result = OnDevice(request->dev, [&](auto* handle) {
-        return count = libusb_control_transfer(handle, control.setup.bmRequestType, control.setup.bRequest, control.setup.wValue,
-                                               control.setup.wIndex, control.payload, control.length, control.timeout);
+        return count =
+                   libusb_control_transfer(handle, control.setup.bmRequestType, control.setup.bRequest, control.setup.wValue,
+                                           control.setup.wIndex, control.payload, control.length, control.timeout);
     });
     control.result = {result, static_cast<uint32_t>(std::max(count, 0))};
     return result;

@@ -280,6 +280,7 @@ int UsbNode::Handle(UMockdevIoctlClient* object)
     }
     case USBDEVFS_GETDRIVER: return ENODATA;
     case USBDEVFS_CLAIMINTERFACE:
+    case USBDEVFS_DISCONNECT_CLAIM:  // after a reset
         if (m_claimant && m_claimant != client.id)
             return EBUSY;
         m_claimant = client.id;

@@ -44,7 +44,10 @@ protected:
         DescribeWithoutLockPipes(*m_client);
         ASSERT_EQ(m_client->usb.OpenAndLock(&m_client->open, true), OS_STS_SUCCESS);
     }
-    EOSSTS Arm(unsigned long size) { return m_client->usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, m_armed, size, nullptr, 0); }
+    EOSSTS Arm(unsigned long size)
+    {
+        return m_client->usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, m_armed, size, nullptr, 0);
+    }
 
     // A read that waits for the scanner when this returns.
     std::future<TransportClient::Result> WaitingRead(EOSUSBIOCTL operation, const std::string& endpoint)
@@ -67,7 +70,8 @@ protected:
         unsigned char setup[] = {0x80, 6, 3, 3, 0x09, 0x04, 255, 0};
         std::string units(room, '\0');
         unsigned long count = 0;
-        EXPECT_EQ(client.usb.Ioctl(OS_USBIOCTL_CONTROL, setup, sizeof setup, client.Bytes(units), room, &count, 0), OS_STS_SUCCESS);
+        EXPECT_EQ(client.usb.Ioctl(OS_USBIOCTL_CONTROL, setup, sizeof setup, client.Bytes(units), room, &count, 0),
+                  OS_STS_SUCCESS);
         std::string text;
         for (size_t at = 2; at < count; at += 2)
             text += units[at];

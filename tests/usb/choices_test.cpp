@@ -113,7 +113,8 @@ TEST_F(Choices, ASimulatedDeviceKeepsValuesAndAsksItsCallback)
         SCOPED_TRACE(step.operation);
         uint64_t data[8] = {};
         unsigned char* const command = step.commandsize ? reinterpret_cast<unsigned char*>(&step.command) : nullptr;
-        EXPECT_EQ(usb.Ioctl(step.operation, command, step.commandsize, reinterpret_cast<unsigned char*>(data), step.datasize, nullptr, 0),
+        EXPECT_EQ(usb.Ioctl(step.operation, command, step.commandsize, reinterpret_cast<unsigned char*>(data), step.datasize,
+                            nullptr, 0),
                   step.status);
         EXPECT_EQ(data[0], step.answer);
     }

@@ -31,7 +31,10 @@ public:
         Set(OS_CFGTAG_FORCEDEVICELOCKINTERVAL, "20");
         Set(OS_CFGTAG_FORCEDELAYAFTERTLS, "0");
     }
-    static void Set(EOSCFGTAG tag, const char* value) { g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value, /*owned=*/false); }
+    static void Set(EOSCFGTAG tag, const char* value)
+    {
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value, /*owned=*/false);
+    }
 };
 
 class TransportClient {
@@ -85,7 +88,10 @@ public:
         return {status, data.substr(0, count)};
     }
     // Whether a message comes back from the scanner's mirror.
-    bool Works() { return Write(OS_USBIOCTL_MGROUT, "hello") == OS_STS_SUCCESS && Read(OS_USBIOCTL_MGRIN, 512).data == "hello"; }
+    bool Works()
+    {
+        return Write(OS_USBIOCTL_MGROUT, "hello") == OS_STS_SUCCESS && Read(OS_USBIOCTL_MGRIN, 512).data == "hello";
+    }
 
     // What the callbacks have heard, once there is so much. A failed interrupt read is "error".
     std::vector<int> Changes(size_t count = 0) { return Await(m_changes, count); }
@@ -105,7 +111,8 @@ private:
         if (record.eosusbcallback == OS_USBCALLBACK_CONNECTIONCHANGED)
             self.m_changes.push_back(record.eosusbconnection);
         else
-            self.m_interrupts.push_back(record.i32Error ? "error" : std::string(record.pu8Data, record.pu8Data + record.u64Data));
+            self.m_interrupts.push_back(record.i32Error ? "error"
+                                                        : std::string(record.pu8Data, record.pu8Data + record.u64Data));
         return OS_STS_SUCCESS;
     }
 

@@ -18,9 +18,9 @@ constexpr unsigned char OsTestStreamByte(size_t offset)
 class OsTestScanner {
 public:
     struct Options {
-        bool usb = false;  // alone: found by the legacy probe
+        bool usb = false;      // alone: found by the legacy probe
         bool openusb = false;  // with USB: through the stand-in for libopenusb
-        bool net = false;  // found in the model's list file, which the scanner writes; USB too, then
+        bool net = false;      // found in the model's list file, which the scanner writes; USB too, then
         bool tls = false;
         bool unplugged = false;
         bool service = false;  // a real service writes the lists: no list, no forced probe, no stand-ins in the installation
