@@ -1,6 +1,7 @@
 #pragma once
 // The lines that both USB back ends write about a descriptor. Their libraries name the fields alike.
 
+#include <algorithm>
 #include <cstring>
 
 #include "os/core/os_habits.h"
@@ -16,7 +17,7 @@ public:
         if (!OsLogIsDebug())
             return;
         constexpr char dots[] = ".......................";
-        const char* const padding = dots + strnlen(label, sizeof dots - 1);
+        const char* const padding = dots + std::min(strlen(label), sizeof dots - 1);
         if (digits)
             g_poslog->Message(kUnit, __LINE__, m_level, "%s>>>   %s%s0x%0*x", m_library, label, padding, digits, value);
         else
