@@ -21,77 +21,9 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
+#include "os/xml/os_resourcecontainer.h"
 
 namespace {
-
-constexpr int kResourceSlots = 63;
-constexpr uint64_t kResourceRelative = 1;  // flag of the trailer: offsets count from the container's start
-
-// Put together at run time: tools search whole files for the two marks, so neither may stand in one as a literal.
-std::string ResourceMark(const char* begin, const char* middle, const char* end)
-{
-    return std::string(begin) + middle + end;
-}
-
-std::string ResourceTrailerName()
-{
-    return ResourceMark("@!@", "zor", "@!@");
-}
-
-std::string ResourceSectionName()
-{
-    return ResourceMark(".", "zorzor", "zor");
-}
-
-struct ResourceFile {
-    explicit ResourceFile(const char* path) : descriptor(OsPathOpen(path, O_RDONLY | O_NONBLOCK).descriptor)
-    {
-        struct stat status;
-        if (descriptor && fstat(descriptor.Get(), &status) == 0 && S_ISREG(status.st_mode))
-            size = status.st_size;
-    }
-
-    bool Read(void* buffer, uint64_t length, uint64_t offset) const
-    {
-        return length <= size && offset <= size - length &&
-               pread(descriptor.Get(), buffer, length, static_cast<off_t>(offset)) == static_cast<ssize_t>(length);
-    }
-
-    OsDescriptor descriptor;
-    uint64_t size = 0;
-};
-
-// A container as it lies in its file.
-struct ResourceContainer {
-    OsResourceFooter footer;  // its slots' offsets count from the start of the file
-    uint64_t start;
-    uint64_t end;
-
-    const OsResourceEntry& Trailer() const { return footer.aentry[kResourceSlots]; }
-
-    // Reads the directory that ends there. False when there is none.
-    bool ReadFooter(const ResourceFile& file, uint64_t footerEnd)
-    {
-        return footerEnd >= sizeof footer && file.Read(&footer, sizeof footer, footerEnd - sizeof footer) &&
-               strncmp(Trailer().szName, ResourceTrailerName().c_str(), sizeof Trailer().szName) == 0;
-    }
-
-    // Takes the start from the trailer's size. False when the container doesn't fit.
-    bool Place(uint64_t lowest, uint64_t containerEnd)
-    {
-        const uint64_t size = Trailer().u64Size;
-        if (size < sizeof footer || size > containerEnd - lowest)
-            return false;
-        start = containerEnd - size;
-        end = containerEnd;
-        for (int slot = 0; slot < kResourceSlots; ++slot) {
-            OsResourceEntry& entry = footer.aentry[slot];
-            if (entry.szName[0])
-                entry.u64Offset = entry.u64Offset < size ? entry.u64Offset + start : UINT64_MAX;  // fits no file
-        }
-        return true;
-    }
-};
 
 struct ResourceSection {
     uint64_t start = 0;
@@ -146,32 +78,18 @@ bool ResourceReadAppended(const ResourceFile& file, ResourceContainer& container
     return true;
 }
 
-EOSSTS ResourceLoadFooter(const char* path, const ResourceFile& file, ResourceContainer& container)
-{
-    if (ResourceReadAppended(file, container))
-        return OS_STS_SUCCESS;
-    OsLogDebug("LoadFooter>>> ELF or no footer...");
-    const ResourceSection section = ResourceFindSection(file);
-    if (section.size == 0) {
-        OsLogDebug(
-            "LoadFooter>>> failed to find the ELF section footer (this is okay, it just means there's no "
-            "resource section in the file)...");
-        return OS_STS_NODATA;
-    }
-    if (!container.ReadFooter(file, section.start + section.size)) {
-        OsLogError("LoadFooter>>> we found the ELF section, but couldn't find the footer, this is bad. <%s>", path);
-        return OS_STS_FAIL;
-    }
-    return container.Place(section.start, section.start + section.size) ? OS_STS_SUCCESS : OS_STS_NODATA;
-}
-
 // A tracked copy of the container with offsets that count from its start.
-void* ResourceExtract(const ResourceFile& file, const ResourceContainer& container)
+void* ResourceExtract(const char* path, const ResourceFile& file, const ResourceContainer& container)
 {
     const uint64_t size = container.end - container.start;
     OsPtr<char> copy(size >= sizeof(OsResourceFooter) ? OsAlloc(size) : nullptr);
-    if (!copy || !file.Read(copy.get(), size, container.start)) {
+    if (!copy) {
         OsLogError("LoadFooter>>> OsMemAlloc failed...");
+        return nullptr;
+    }
+    if (!file.Read(copy.get(), size, container.start)) {
+        OsLogError("LoadFooter>>> OsMemSharedRemap failed...<%s> %d %d", path, static_cast<int>(container.start),
+                   static_cast<int>(size));
         return nullptr;
     }
     OsResourceFooter footer = container.footer;
@@ -182,21 +100,6 @@ void* ResourceExtract(const ResourceFile& file, const ResourceContainer& contain
     footer.aentry[kResourceSlots].u64Flags |= kResourceRelative;
     memcpy(copy.get() + size - sizeof footer, &footer, sizeof footer);
     return copy.release();
-}
-
-std::string ResourceFullFilename(const char* file)
-{
-    char path[512] = "";
-    if (!file)
-        return path;
-    if (strcmp(file, OS_RESOURCE_LOCAL) != 0) {
-        COsFile::PathAbsolute(path, sizeof path, file);
-        return path;
-    }
-    if (const char* const driver = OsCfgSetting(OS_CFGTAG_DRIVERPATH); *driver)
-        return driver;
-    COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_MODULEPATH);
-    return path;
 }
 
 const char* ResourceProcessorOfElf(unsigned char machine)
@@ -228,6 +131,60 @@ const char* ResourceProcessorOfPe(const ResourceFile& file, const unsigned char*
 }
 
 }  // namespace
+
+// Put together at run time: tools search whole files for the two marks, so neither may stand in one as a literal.
+static std::string ResourceMark(const char* begin, const char* middle, const char* end)
+{
+    return std::string(begin) + middle + end;
+}
+
+std::string ResourceTrailerName()
+{
+    return ResourceMark("@!@", "zor", "@!@");
+}
+
+std::string ResourceSectionName()
+{
+    return ResourceMark(".", "zorzor", "zor");
+}
+
+std::string ResourceFullFilename(const char* file)
+{
+    char path[512] = "";
+    if (!file)
+        return path;
+    if (strcmp(file, OS_RESOURCE_LOCAL) != 0) {
+        COsFile::PathAbsolute(path, sizeof path, file);
+        return path;
+    }
+    if (const char* const driver = OsCfgSetting(OS_CFGTAG_DRIVERPATH); *driver)
+        return driver;
+    COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_MODULEPATH);
+    return path;
+}
+
+EOSSTS ResourceLoadFooter(const char* path, const ResourceFile& file, ResourceContainer& container)
+{
+    if (!file.descriptor) {
+        OsLogError("LoadFooter>>> OsFileGetFileInfo failed...%d <%s>", OS_STS_FILE_NOTFOUND, path);
+        return OS_STS_FAIL;
+    }
+    if (ResourceReadAppended(file, container))
+        return OS_STS_SUCCESS;
+    OsLogDebug("LoadFooter>>> ELF or no footer...");
+    const ResourceSection section = ResourceFindSection(file);
+    if (section.size == 0) {
+        OsLogDebug(
+            "LoadFooter>>> failed to find the ELF section footer (this is okay, it just means there's no "
+            "resource section in the file)...");
+        return OS_STS_NODATA;
+    }
+    if (!container.ReadFooter(file, section.start + section.size)) {
+        OsLogError("LoadFooter>>> we found the ELF section, but couldn't find the footer, this is bad. <%s>", path);
+        return OS_STS_FAIL;
+    }
+    return container.Place(section.start, section.start + section.size) ? OS_STS_SUCCESS : OS_STS_NODATA;
+}
 
 // ---- one open resource ----
 
@@ -401,7 +358,11 @@ EOSSTS COsResource::FindFirst(const char* a_szFile, char* a_szName, size_t a_siz
             m_posresourceimpl->m_names.emplace_back(entry.szName, strnlen(entry.szName, sizeof entry.szName));
     }
     set(a_pszPlacement, !a_pu64Size ? "inaccessible" : "error");
-    if (a_pu64Start && a_pu64End && a_ppvCopy && a_pu64Size && (*a_ppvCopy = ResourceExtract(file, container))) {
+    const bool extracts = a_pu64Start && a_pu64End && a_ppvCopy && a_pu64Size;
+    if (!extracts && (a_pu64Start || a_pu64End || a_ppvCopy || a_pu64Size))
+        OsLogError("LoadFooter>>> bad arguments...%p %p %p %p", static_cast<void*>(a_pu64Start),
+                   static_cast<void*>(a_pu64End), static_cast<void*>(a_ppvCopy), static_cast<void*>(a_pu64Size));
+    if (extracts && (*a_ppvCopy = ResourceExtract(path.c_str(), file, container))) {
         *a_pu64Start = container.start;
         *a_pu64End = container.end;
         *a_pu64Size = container.end - container.start;

@@ -72,6 +72,27 @@ public:
     static EOSSTS GetVersionFileDescription(const char* a_szFile, char* a_szDescription, size_t a_sizetDescription);
     static int CheckVersion(const char* a_szVersion, bool a_blFlag1, bool a_blFlag2);
 
+    // ---- For developers' tools ----
+
+    // Adds or replaces a resource, or removes it with the size 0; the container is then appended to the file. With a place
+    // for the size this is UpdateDump, with the switch UpdateSwitchToElf.
+    static EOSSTS Update(const char* a_szFile, const char* a_szResourceName, EOSRESOURCETYPE a_eosresourcetype,
+                         uint64_t a_u64Size, void* a_pvData, bool a_blUnused = false, uint64_t* a_pu64Size = nullptr,
+                         bool a_blSwitchToElf = false, bool a_blAbsolute = false);
+    // Copies a resource; OS_STS_LOWMEMORY, with its size, when it doesn't fit.
+    static EOSSTS UpdateDump(const char* a_szFile, const char* a_szResourceName, uint64_t a_u64Room, void* a_pvData,
+                             uint64_t* a_pu64Size);
+    static EOSSTS UpdateRemoveResource(const char* a_szFile);  // the whole container
+    static EOSSTS UpdateSwitchToElf(const char* a_szFile);     // an appended container becomes a section
+    // Removes the container's section, or makes it of the file "resource.txt" in the same folder.
+    static EOSSTS UpdateObjCopy(EOSCFGOSPLATFORM a_eoscfgosplatform, const char* a_szFile, bool a_blAdd);
+    static EOSSTS Dump(const char* a_szFile, const char* a_szResourceName, const char* a_szOutput, bool a_blUnused = false,
+                       EOSRESOURCETYPE a_eosresourcetype = OS_RESOURCETYPE_DATA);
+    // These check the icon, and refuse it.
+    static EOSSTS UpdateIcon(const char* a_szFile, const void* a_pvIcon, uint64_t a_u64Size);
+    static EOSSTS UpdateIconOne(const char* a_szFile, const void* a_pvIcon, uint64_t a_u64Size, unsigned a_uImage);
+    static EOSSTS UpdateIconGetIds(const char* a_szFile);
+
 private:
     COsResourceImpl* m_posresourceimpl;
 };

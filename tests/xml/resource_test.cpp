@@ -97,6 +97,40 @@ TEST_F(ResourceTest, TellsVersions)
     EXPECT_FALSE(std::filesystem::exists("trapped"));
 }
 
+TEST_F(ResourceTest, ChangesTheResourcesOfAProgramThatStillRuns)
+{
+    const std::string program = m_installation.Opt("/scanpages");
+    std::filesystem::create_directories(m_installation.Opt());
+    std::filesystem::copy_file(SUITE_BUILD_DIR "/scanpages", program);
+    const auto answer = [&] { return system((program + " >/dev/null 2>&1").c_str()); };
+    const int usage = answer();
+    const auto update = [&](const std::string& name, std::string data, bool absolute = false) {
+        return COsResource::Update(program.c_str(), name.c_str(), OS_RESOURCETYPE_DATA, data.size(), data.data(), false,
+                                   nullptr, false, absolute);
+    };
+
+    EXPECT_EQ(update("ONE", "1"), OS_STS_SUCCESS);
+    EXPECT_EQ(update("TWO", "22", /*absolute=*/true), OS_STS_SUCCESS);
+    EXPECT_EQ(update("THREE", "333"), OS_STS_SUCCESS);
+    EXPECT_EQ(update("one", "other"), OS_STS_SUCCESS);
+    EXPECT_EQ(update("TWO", ""), OS_STS_SUCCESS);
+    const Resources expected = {{"ONE", "other"}, {"THREE", "333"}};
+    EXPECT_EQ(ReadAll(program), expected);
+
+    EXPECT_EQ(COsResource::UpdateObjCopy(OS_CFGOSPLATFORM_LINUX, program.c_str(), /*a_blAdd=*/true), OS_STS_FAIL);
+    ASSERT_EQ(COsResource::UpdateSwitchToElf(program.c_str()), OS_STS_SUCCESS);
+    EXPECT_EQ(system(("objdump -h " + program + " | grep -q zorzor").c_str()), 0);
+    EXPECT_EQ(ReadAll(program), expected);
+    EXPECT_EQ(COsResource::Dump(program.c_str(), "THREE", m_installation.Opt("/out").c_str()), OS_STS_SUCCESS);
+    EXPECT_EQ(OsTestInstallation::Read(m_installation.Opt("/out")), "333");
+    EXPECT_EQ(answer(), usage);
+
+    for (int count = 3; count <= 63; ++count)
+        EXPECT_EQ(update("N" + std::to_string(count), "n"), count < 63 ? OS_STS_SUCCESS : OS_STS_LOWMEMORY);
+    EXPECT_EQ(ReadAll(program).size(), 62u);
+    EXPECT_EQ(answer(), usage);
+}
+
 TEST_F(ResourceTest, RefusesWhatDoesNotFit)
 {
     COsResource resource;
