@@ -2,6 +2,7 @@
 // Ini files read and edited in place, through a cache of the process. Settings for debugging and simulation that are
 // asked of an installation's shared const.ini go to the program's own file instead.
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -176,7 +177,7 @@ EOSSTS COsCfgImpl::ProfileSet(const char* file, const char* section, const char*
         const OsIniFile::Line end = profile->SectionEnd(start);
         if (const OsIniFile::Line line = OsIniFile::Key(start + 1, end, key); line != end) {
             const size_t at = line->find('=') + 1;
-            if (line->compare(at, std::string::npos, text) == 0)
+            if (line->compare(at, std::string::npos, text) == 0 && !(constants && profile->blChanged))
                 return OS_STS_SUCCESS;
             line->replace(at, std::string::npos, text);
         } else {
@@ -187,8 +188,8 @@ EOSSTS COsCfgImpl::ProfileSet(const char* file, const char* section, const char*
             lines.insert(after, std::string(key) + "=" + text);
         }
         profile->blChanged = true;
-        if (constants)
-            cache.Write(*profile);
+        if (constants && !cache.Write(*profile))
+            return OS_STS_FAIL;
     }
     if (constants)
         COsCfg::SysConstGetAll(true);
@@ -231,9 +232,8 @@ EOSSTS COsCfgImpl::ProfileFlush(const char* file, bool, bool debug)
 
     OsIniCache cache;
     if (all) {
-        for (OsIniFile& profile : cache.Files())
-            cache.Write(profile);
-        return OS_STS_SUCCESS;
+        const auto fails = [&cache](OsIniFile& profile) { return !cache.Write(profile); };
+        return std::ranges::count_if(cache.Files(), fails) == 0 ? OS_STS_SUCCESS : OS_STS_FAIL;
     }
     OsIniFile* profile = cache.Find(converted);
     if (!profile)

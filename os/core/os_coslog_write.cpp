@@ -15,6 +15,7 @@
 #include "os/core/os_cosmem.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_lastresort.h"
 #include "os/files/os_sharedpath.h"
 
 namespace {
@@ -63,7 +64,7 @@ void LogWriteAll(int file, const char* text, size_t length)
 }
 
 // Opens for appending. What it creates is for everybody; the umask belongs to the process and stays.
-int LogOpenAppend(const LogTarget& target)
+int LogOpenAppend(const LogSettings& target)
 {
     // Everybody may write to the folder of the last resort, too: follow no link, and don't wait for the reader of a pipe.
     const bool lastresort = target.path == kLogLastResort;
@@ -80,6 +81,15 @@ int LogOpenAppend(const LogTarget& target)
 }
 
 }  // namespace
+
+void OsLogLastResort(const std::string& text)
+{
+    LogSettings target;
+    target.path = kLogLastResort;
+    const std::string line = text + "\r\n";
+    if (const OsDescriptor file(LogOpenAppend(target)); file)
+        LogWriteAll(file.Get(), line.data(), line.size());
+}
 
 void COsLogImpl::Message(const char* file, int line, int level, const char* format, va_list args)
 {

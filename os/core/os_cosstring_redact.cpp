@@ -25,7 +25,7 @@ struct RedactMarkers {
     std::string_view end;
 };
 constexpr RedactMarkers kRedactFilterFileMarkers[] = {
-    {"\"ETH0_IP_ADDRESS\":\"", "\","},
+    {"\"ETH0_IP_ADDRESS\":\"", "\""},
     {"<pairingid>", "</pairingid>"},
     {"<ipdns><![CDATA[", "]]></ipdns>"},
     {"<ipv4><![CDATA[", "]]></ipv4>"},

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -132,6 +133,7 @@ EOSSTS COsThread::FindProcessByName(const char* a_szNames, bool a_blUnused, unsi
         return OS_STS_FAIL;
     }
 
+    LookupTrace("process cmd <%s>", "/proc");
     int found = 0;
     while (const dirent* const entry = readdir(processes.get())) {
         char* end = nullptr;
@@ -149,9 +151,13 @@ EOSSTS COsThread::FindProcessByName(const char* a_szNames, bool a_blUnused, unsi
         struct stat info;
         if (isforuser && (stat(folder.c_str(), &info) != 0 || info.st_uid != user))
             continue;
+        errno = 0;
         std::string program = LookupReadFile(folder + "/cmdline", kCommandLine).c_str();
         if (program.empty()) {
-            LookupTrace("command line was empty <%llu>", ullpid);
+            if (const int error = errno)
+                LookupTrace("unable to get path <%llu> <%d>", ullpid, error);
+            else
+                LookupTrace("command line was empty <%llu>", ullpid);
             continue;
         }
         LookupTrace("process path <%s>", program.c_str());
@@ -160,6 +166,7 @@ EOSSTS COsThread::FindProcessByName(const char* a_szNames, bool a_blUnused, unsi
             program = LookupBaseName(program);
         }
         for (const std::string& name : names) {
+            LookupTrace("checking <%s>", name.c_str());
             if (name.empty() || strcasecmp(name.c_str(), program.c_str()) != 0)
                 continue;
             LookupTrace("found <%llu> <%s>", ullpid, program.c_str());

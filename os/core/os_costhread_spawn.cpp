@@ -60,7 +60,7 @@ static bool SpawnIsExecutable(const std::string& path, const char* program)
 }
 
 // The system lets the parent go on a moment before the new program has its command line; a search by name would miss it.
-static void SpawnAwaitCommandLine(pid_t pid)
+static bool SpawnAwaitCommandLine(pid_t pid)
 {
     const std::string path = "/proc/" + std::to_string(pid) + "/cmdline";
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(1);
@@ -68,9 +68,10 @@ static void SpawnAwaitCommandLine(pid_t pid)
         char first;
         const OsDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || read(file.Get(), &first, 1) != 0 || !OsGetProcessFacts(static_cast<unsigned long>(pid)).lives)
-            return;
+            return true;
         usleep(100);
     } while (std::chrono::steady_clock::now() < limit);
+    return false;
 }
 
 static void SpawnSetVariable(std::vector<std::string>& environment, const std::string& name, const std::string& value)
@@ -148,7 +149,9 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
                                    : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
     if (status != OS_STS_SUCCESS)
         return status;
-    SpawnAwaitCommandLine(m_pid);
+    if (!SpawnAwaitCommandLine(m_pid))
+        OsLogError("Spawn: Timeout waiting for process to be created...<%s> <%s>", path.c_str(), program);
+    OsLogDebug("Spawn: m_szProcPid.../proc/%llu", RecordedProcessId());
     m_starttime = OsGetProcessFacts(static_cast<unsigned long>(m_pid)).starttime;
     OsLogDebug("Spawn: <%s> <%s>, pid=%llu", path.c_str(), program, RecordedProcessId());
     return OS_STS_SUCCESS;
@@ -212,7 +215,7 @@ struct SpawnDetachPlan {
     std::vector<gid_t> groups;
 };
 
-enum SpawnDetachStep : int { kDetachStarted, kDetachFork, kDetachGroup, kDetachUser, kDetachExec };
+enum SpawnDetachStep : int { kDetachStarted, kDetachSession, kDetachFork, kDetachGroup, kDetachUser, kDetachExec };
 
 struct SpawnDetachReport {
     SpawnDetachStep step;
@@ -260,7 +263,8 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     dup2(out, STDERR_FILENO);
     signal(SIGCHLD, SIG_IGN);
     signal(SIGHUP, SIG_IGN);
-    setsid();
+    if (setsid() < 0)
+        SpawnDetachTell(plan, kDetachSession);
 
     const pid_t pid = _Fork();
     if (pid < 0)
@@ -337,6 +341,10 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
             continue;
         if (count != sizeof report)
             break;
+        if (report.step == kDetachSession) {
+            OsLogError("Spawn: setsid failed...<%s>", path.c_str());
+            continue;
+        }
         if (report.step != kDetachStarted) {
             SpawnLogDetachFailure(report, path.c_str());
             m_pid = 0;

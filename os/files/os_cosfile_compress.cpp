@@ -341,7 +341,7 @@ bool DecompressRead(COsFile& source, void* buffer, size_t length, uint64_t room)
 EOSSTS DecompressChunks(COsFile& destination, const char* path, COsFile& source, const CompressFileHeader& header,
                         OsFilePackageCallback callback, OsFilePackageProgress* progress)
 {
-    const uint64_t room = uint64_t{header.chunklength} + kCompressSpare;
+    const uint64_t room = std::min<uint64_t>({header.chunklength, header.originallength, kCompressChunk}) + kCompressSpare;
     const OsPtr<uint8_t> stream(OsAlloc(room));
     const OsPtr<uint8_t> decoded(OsAlloc(room));
     const OsPtr<uint8_t> work(OsAlloc(room));

@@ -255,6 +255,8 @@ bool OsFileMonitor::SnapshotCompare(OsFileSnapshot** copy)
     for (Snapshot& entry : m_snapshot)
         entry.seen = false;
     ForEachFile([&](const char* path) {
+        if (!*path)
+            OsLogError("empty filename...");
         const auto known =
             std::find_if(m_snapshot.begin(), m_snapshot.end(), [path](const Snapshot& entry) { return entry.path == path; });
         uint16_t checksum = 0;

@@ -21,15 +21,21 @@ constexpr size_t kZipMaxEnd = sizeof(ZipEnd) + UINT16_MAX;  // the last record, 
 // The file that an entry becomes. Tells the caller how much was written.
 class ZipTarget {
 public:
-    ZipTarget(COsFile& file, const char* path, OsFilePackageCallback callback, OsFilePackageProgress* progress)
-        : m_file(file), m_path(path), m_callback(callback), m_progress(progress)
+    ZipTarget(COsFile& file, const char* path, uint64_t size, OsFilePackageCallback callback,
+              OsFilePackageProgress* progress)
+        : m_file(file), m_path(path), m_size(size), m_callback(callback), m_progress(progress)
     {
     }
 
     uint32_t Checksum() const { return m_checksum; }
+    bool IsComplete() const { return m_written == m_size; }
 
     EOSSTS Put(std::span<const uint8_t> data)
     {
+        if (data.size() > m_size - m_written) {
+            OsLogError("entry is longer than it declares...<%s>", m_path);
+            return OS_STS_FAIL;
+        }
         const EOSSTS status = m_file.Write(data.data(), data.size(), nullptr);
         if (status != OS_STS_SUCCESS) {
             OsLogError("Write failed...%d <%s>", status, m_path);
@@ -57,6 +63,7 @@ public:
 private:
     COsFile& m_file;
     const char* m_path;
+    uint64_t m_size;  // as the entry declares it
     OsFilePackageCallback m_callback;
     OsFilePackageProgress* m_progress;
     uint32_t m_checksum = 0;
@@ -472,7 +479,7 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
         }
     }
 
-    ZipTarget target(file, path, callback, progress);
+    ZipTarget target(file, path, record.size, callback, progress);
     for (size_t length; left > 0 && !(inflater && inflater->IsAtEnd()); at += length, left -= length) {
         length = static_cast<size_t>(std::min<uint64_t>(left, kPiece));
         const std::span<uint8_t> piece(m_input.get(), length);
@@ -488,6 +495,10 @@ EOSSTS COsZipImpl::ExtractData(COsFile& archive, const ZipRecord& record, const 
     }
     if (inflater && !inflater->IsAtEnd()) {
         OsLogError("inflateEnd error...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    if ((record.method == kZipStored || inflater) && !target.IsComplete()) {
+        OsLogError("entry is shorter than it declares...<%s>", path);
         return OS_STS_FAIL;
     }
     if (record.crc != 0 && record.crc != target.Checksum())

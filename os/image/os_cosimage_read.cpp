@@ -43,6 +43,13 @@ uint32_t ReadResolutionFromMetre(uint32_t permetre)
     return resolution ? resolution : 100;
 }
 
+bool ReadIsWhole(uint64_t header, uint64_t size, uint64_t filelength)
+{
+    if (header + size > filelength)
+        OsLogError("the file is shorter than its header says...%llu", static_cast<unsigned long long>(filelength));
+    return header + size <= filelength;
+}
+
 bool ReadFormatFromColours(uint32_t colours, EOSIMAGEFORMAT& format)
 {
     format = colours == 2     ? OS_IMAGEFORMAT_BW
@@ -161,7 +168,7 @@ EOSSTS COsImageImpl::ParseTiffHeader()
     m_image.size = bytes.Little32(138 + shift);
     m_image.resolution = bytes.Little32(bytes.Little32(150 + shift));
     m_image.fileend = m_image.header + m_image.size;
-    return bytes.IsComplete() ? OS_STS_SUCCESS : OS_STS_FAIL;
+    return bytes.IsComplete() && ReadIsWhole(m_image.header, m_image.size, m_kept.Length()) ? OS_STS_SUCCESS : OS_STS_FAIL;
 }
 
 EOSSTS COsImageImpl::ParseJfifHeader()
@@ -184,7 +191,7 @@ EOSSTS COsImageImpl::ParseJfifHeader()
         m_image.resolution = 1;
         break;
     case 1: m_image.resolution = density; break;
-    case 2: m_image.resolution = static_cast<uint32_t>(density / 2.54); break;
+    case 2: m_image.resolution = static_cast<uint32_t>(density * 2.54 + 0.5); break;
     default: OsLogSerious("unrecognized units...%u", units); return OS_STS_FAIL;
     }
 
@@ -332,8 +339,12 @@ EOSSTS COsImageImpl::ParseBmpHeader()
     m_image.header = fileheader ? bytes.Little32(10) : bytes.Little32(0) + 4 * colours;
     m_image.width = bytes.Little32(header + 4);
     m_image.height = bytes.Little32(header + 8);
+    if (m_image.height > INT32_MAX) {
+        OsLogError("a bitmap's rows must run from the bottom up...");
+        return OS_STS_FAIL;
+    }
     m_image.size = bytes.Little32(header + 20);
     m_image.resolution = ReadResolutionFromMetre(bytes.Little32(header + 24));
     m_image.fileend = m_image.header + m_image.size;
-    return bytes.IsComplete() ? OS_STS_SUCCESS : OS_STS_FAIL;
+    return bytes.IsComplete() && ReadIsWhole(m_image.header, m_image.size, m_kept.Length()) ? OS_STS_SUCCESS : OS_STS_FAIL;
 }

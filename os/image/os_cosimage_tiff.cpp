@@ -250,7 +250,8 @@ EOSSTS COsImageImpl::CreateTiff(const char* name, const OsImageTarget& target, b
         // A mapped file is complete, with zeros for what the data block lacks.
         const uint64_t there = data.Length() - std::min(dataoffset, data.Length());
         const uint64_t copied = target.direct ? m_image.size : std::min<uint64_t>(there, m_image.size);
-        if (const EOSSTS status = output.Copy(data, dataoffset, copied, m_chunk); status != OS_STS_SUCCESS)
+        if (const EOSSTS status = output.Copy(data, dataoffset, copied, m_chunk, "COsImageImpl::CreateTiff");
+            status != OS_STS_SUCCESS)
             return status;
     }
     if (const EOSSTS status = output.Close(); status != OS_STS_SUCCESS)

@@ -110,10 +110,26 @@ EOSSTS OsImageOutput::Write(const void* data, size_t length)
     return m_file.Write(data, length, nullptr);
 }
 
-EOSSTS OsImageOutput::Copy(OsImageView& data, uint64_t offset, uint64_t length, uint32_t chunk)
+void OsImageOutput::TraceCopy(const char* writer, uint64_t from, size_t piece, bool moved)
+{
+    uint64_t to = 0;
+    if (!OsLogIsDebug() || m_file.GetFilePointer64(&to) != OS_STS_SUCCESS)
+        return;
+    const int length = static_cast<int>(piece);
+    if (moved) {
+        OsLogDebug("%s - OsMemSharedRemap input %d %d", writer, static_cast<int>(from), length);
+        OsLogDebug("%s - OsMemSharedRemap output %d %d", writer, static_cast<int>(to), length);
+    }
+    OsLogDebug("%s - input  %d %d", writer, static_cast<int>(from), length);
+    OsLogDebug("%s - output %d %d", writer, static_cast<int>(to), length);
+}
+
+EOSSTS OsImageOutput::Copy(OsImageView& data, uint64_t offset, uint64_t length, uint32_t chunk, const char* tracer)
 {
     for (uint64_t done = 0; done < length; done += chunk) {
         const size_t piece = std::min<uint64_t>(chunk, length - done);
+        if (tracer)
+            TraceCopy(tracer, offset + done, piece, /*moved=*/done != 0);
         const uint8_t* const window = data.Read(offset + done, piece);
         if (!window) {
             OsLogSerious("OsMemSharedRemap failed...");

@@ -67,13 +67,16 @@ public:
 
     EOSSTS Write(const void* data, size_t length);
     // Copies from the data in windows of the chunk size.
-    EOSSTS Copy(OsImageView& data, uint64_t offset, uint64_t length, uint32_t chunk);
+    // tracer: the writer in whose name each piece stands in a detailed log.
+    EOSSTS Copy(OsImageView& data, uint64_t offset, uint64_t length, uint32_t chunk, const char* tracer = nullptr);
 
     // Ends a plain file behind what was written, or any file at the given length.
     EOSSTS Close(int64_t length = -1);
     OsImageView& View() { return m_view; }
 
 private:
+    void TraceCopy(const char* writer, uint64_t from, size_t piece, bool moved);
+
     OsImageView m_view;  // empty for a plain file
     COsFile m_file;
 };

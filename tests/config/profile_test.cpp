@@ -83,8 +83,12 @@ TEST_F(Profile, KeepsEditsThatCouldNotBeWritten)
     const rlimit full{100, limit.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
     const EOSSTS sts = Flush();
+    const EOSSTS all = g_poscfg->ProfileFlush(nullptr, true, false);
+    const EOSSTS constants = g_poscfg->ProfileSet(m_installation.Opt("/common/const.ini").c_str(), "One", "Long",
+                                                  std::string(200, 'x').c_str(), false);
     setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_EQ(sts, OS_STS_FAIL);
+    for (const EOSSTS one : {sts, all, constants})
+        EXPECT_EQ(one, OS_STS_FAIL);
     EXPECT_EQ(Flush(), OS_STS_SUCCESS);
     EXPECT_EQ(Text(), "[One]\nLong=" + std::string(200, 'x') + "\n");
 }

@@ -270,6 +270,8 @@ TEST(Text, RedactionHidesEveryAddress)
                                        "<b><pairingid>2</pairingid><ipv4><![CDATA[10.0.0.2]]></ipv4></b>"));
     EXPECT_STREQ("{\"ETH0_IP_ADDRESS\":\"(redacted}\",\"Vid\":\"1\"}",
                  COsString::StrRedactFilterFile("{\"ETH0_IP_ADDRESS\":\"10.0.0.5\",\"Vid\":\"1\"}"));
+    EXPECT_STREQ("{\"ETH0_IP_ADDRESS\":\"(redacted}\"}",
+                 COsString::StrRedactFilterFile("{\"ETH0_IP_ADDRESS\":\"10.0.0.5\"}"));
 }
 
 TEST(Text, RedactionCanBeSwitchedOff)

@@ -161,6 +161,20 @@ TEST_F(Zip, FilesThatAreBeingWritten)
     writer.join();
 }
 
+TEST_F(Zip, AnEntryHasTheSizeThatItDeclares)
+{
+    Make("text.txt", std::string(100000, 'a'));
+    for (const std::string method : {"-0", "-9"})
+        for (const uint32_t declared : {1, 100001}) {
+            ASSERT_TRUE(Run("rm -f a.zip; zip -q " + method + " a.zip text.txt"));
+            std::string archive = Text(Path("a.zip"));
+            memcpy(archive.data() + archive.rfind("PK\1\2") + 24, &declared, sizeof declared);
+            Make("a.zip", archive);
+            EXPECT_NE(Decompress("a.zip"), 0) << method << " " << declared;
+            EXPECT_LE(Text(Path("out/text.txt")).size(), declared);
+        }
+}
+
 TEST_F(Zip, DamagedArchivesAreRefused)
 {
     Make("tree/text.txt", Noise(3000) + std::string(3000, 'a'));

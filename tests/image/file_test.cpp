@@ -102,14 +102,20 @@ TEST_F(OsImageFile, RefusesBrokenFiles)
     std::string tiff = Read(Path("a.tif"));
     memset(tiff.data() + 150, 0xFF, 4);  // where the resolution is
     EXPECT_EQ(Open(tiff), OS_STS_FAIL);
-    // Data that isn't all there can't be read past the end.
-    tiff = Read(Path("a.tif")).substr(0, 250);
-    ASSERT_EQ(Open(tiff), OS_STS_SUCCESS);
-    char buffer[200];
-    size_t count = 0;
-    EXPECT_EQ(m_image.GetImageData(buffer, 0, 100, &count), OS_STS_FAIL);
+    for (const char* const name : {"a.tif", "a.bmp"})
+        EXPECT_EQ(Open(Read(Path(name)).erase(Read(Path(name)).size() - 1)), OS_STS_FAIL) << name;
+    EXPECT_EQ(Open(Read(Path("a.bmp")).replace(22, 4, "\xF6\xFF\xFF\xFF")), OS_STS_FAIL) << "rows from the top down";
     EXPECT_EQ(Open(std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\0\1\0\1\0\0\xFF\xC0", 22)), OS_STS_FAIL);
     EXPECT_EQ(Open("something else"), OS_STS_FAIL);
+}
+
+TEST_F(OsImageFile, TellsDotsPerCentimetreInInches)
+{
+    ASSERT_EQ(Create(m_image, Path("a.jpg"), Gray(std::string(100, 'd')), OS_IMAGEFILEFORMAT_JFIF), OS_STS_SUCCESS);
+    const std::string metric = Make("b.jpg", Read(Path("a.jpg")).replace(13, 3, std::string("\2\0\x76", 3)));
+    char report[4096];
+    ASSERT_EQ(m_image.Open(metric.c_str(), report, sizeof report, nullptr, false), OS_STS_SUCCESS);
+    EXPECT_TRUE(strstr(report, "<imageresolutionx>300")) << report;
 }
 
 TEST_F(OsImageFile, WithoutTheImageLibraryNothingIsCompressed)
