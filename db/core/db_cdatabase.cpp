@@ -51,9 +51,7 @@ void DeleteSentinels(int id)
 void StoreModelText(DbModelText& record, const char* text)
 {
     record = {};
-    record.text[0] = text[0];
-    if (text[0])
-        COsString::SStrCpy(record.text + 1, sizeof record.text - 1, text + 1);
+    std::string_view(text).copy(record.text, sizeof record.text - 1);
 }
 
 }  // namespace

@@ -719,12 +719,7 @@ void CDbDatum::AddToDocument(const char* name, const char* value, bool cdata)
     COsXmlTask* const task = ms_pdatumcommon->makexml ? ms_pdatumcommon->makexml->task : nullptr;
     if (!task)
         return;
-    const bool ready = strncmp(value, "<![CDATA[", 9) == 0;
-    if (!cdata && (ready || !strchr(value, '<'))) {
-        task->AddArgument(name, value, false, true);
-        return;
-    }
-    task->AddArgument(name, ("<![CDATA[" + DbForCdata(value) + "]]>").c_str(), false, true);
+    (cdata ? DbAddCdata : DbAddPlain)(*task, name, value);
 }
 
 void CDbDatum::MakeXml(long value, EDBDEVICEDATA mask, const char* name)

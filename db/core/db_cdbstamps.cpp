@@ -129,13 +129,10 @@ bool CDbStampsImpl::IsStampGraphicSizeValid(const char* file)
     constexpr uint8_t kSignature[] = {0x89, 'P', 'N', 'G', 0x0D, 0x0A, 0x1A, 0x0A};
     uint8_t head[33] = {};
     size_t read = 0;
-    COsFile graphic;
-    if (graphic.Open(file, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+    if (COsFile::ReadFile(file, reinterpret_cast<char*>(head), /*quiet=*/true, sizeof head, &read) != OS_STS_SUCCESS) {
         OsLogError("Stamp Graphic file cannot be opened..%s", file);
         return false;
     }
-    graphic.Read(head, sizeof head - 1, &read);
-    graphic.Close();
     if (read < 24 || memcmp(head, kSignature, sizeof kSignature) != 0) {
         OsLogError("Unrecognized image file type...%s", file);
         return false;

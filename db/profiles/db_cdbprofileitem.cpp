@@ -196,14 +196,14 @@ void CDbProfileItem::ProfileItem(bool iscurrent, int depth, bool asdocument)
         m_task->StartNonTask("profileitem", depth);
     else
         m_task->StartCommand("profileitem", depth);
-    m_task->AddArgumentSafe("value", m_name);
-    m_task->AddArgumentSafe("text", GetLocaleText(nullptr));
+    DbAddCdata(*m_task, "value", m_name);
+    DbAddCdata(*m_task, "text", GetLocaleText(nullptr));
     m_task->AddArgument("profilestate", !iscurrent ? "normal" : IsProfileModified() ? "modified" : "current");
     m_task->AddArgument("readonly", m_readonly ? "true" : "false");
     m_task->AddArgument("default", m_default ? "true" : "false");
-    m_task->AddArgument("profileid", m_id);
+    DbAddPlain(*m_task, "profileid", m_id);
     FindGraphic();
-    m_task->AddArgumentSafe("graphicfilename", m_graphicfilename);
+    DbAddCdata(*m_task, "graphicfilename", m_graphicfilename);
     if (asdocument)
         m_task->FinalizeNonTask("profileitem");
     else

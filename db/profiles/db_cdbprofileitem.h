@@ -13,10 +13,13 @@
 
 class COsXml;
 
+inline constexpr int kDbProfileNameCharacters = 60;
+inline constexpr size_t kDbProfileNameBytes = 3 * kDbProfileNameCharacters;  // without the end
+
 // The display name in one language.
 struct DbProfileName {
     char language[16];  // "l_en_usa"
-    char text[181];
+    char text[kDbProfileNameBytes + 1];
 };
 
 class CDbProfileItem {
@@ -147,5 +150,5 @@ private:
     char m_group[16] = "";
     char m_id[32] = "";
     char m_type[32] = "";
-    char m_name[181] = "";
+    char m_name[kDbProfileNameBytes + 1] = "";
 };

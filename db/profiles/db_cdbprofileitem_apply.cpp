@@ -269,7 +269,7 @@ void CDbProfileItem::ApplyShared(const CDbProfileItem& base)
         if (!datum)
             continue;
         const int value = (*base.m_shared)[i];
-        if (shared.isrange && shared.owner == DB_ID_LOWPOWERMODEUNIQUE) {
+        if (shared.isrange) {
             SetCurrentWithinRange(datum, value);
         } else if (shared.id == DB_ID_TRANSPORTTIMEOUTRESPONSE && !m_database->EnumHasCurrentItem(datum, value)) {
             OsLogDebug("Discarding unsupported value from profile.share (using default)...%d %d", shared.id, value);

@@ -14,12 +14,9 @@
 
 namespace {
 
-constexpr int kMostCharacters = 60;
-constexpr size_t kMostBytes = 180;
-
 bool IsProfileNameTooLong(const char* name)
 {
-    if (COsString::SUtf8Len(name) <= kMostCharacters && strlen(name) <= kMostBytes)
+    if (COsString::SUtf8Len(name) <= kDbProfileNameCharacters && strlen(name) <= kDbProfileNameBytes)
         return false;
     OsLogError("Profile name is greater 60 chars %s", name);
     return true;

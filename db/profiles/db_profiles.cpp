@@ -127,19 +127,6 @@ CDbDatum* DbProfilePlace::Find(EDBID id) const
     return datum && DbIsProfileAccess(datum->GetAccess()) ? datum : nullptr;
 }
 
-void DbAddCdata(COsXmlTask& task, const char* name, const char* text)
-{
-    task.AddArgumentSafe(name, DbForCdata(text).c_str());
-}
-
-void DbAddPlain(COsXmlTask& task, const char* name, const char* text)
-{
-    if (strchr(text, '<'))
-        DbAddCdata(task, name, text);
-    else
-        task.AddArgument(name, text);
-}
-
 // Lets write make a file beside the one that it then takes the place of.
 template <class Write>
 static EOSSTS ReplaceFile(const char* filename, Write write)

@@ -5,6 +5,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_text.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -85,10 +86,6 @@ struct DbProfilePlace {
     static bool Parse(const std::string& element, DbProfilePlace& place);
     CDbDatum* Find(EDBID id) const;  // null: no such setting, or none that a profile may change
 };
-
-// Texts in a document. As CDATA always, or only when it holds markup.
-void DbAddCdata(COsXmlTask& task, const char* name, const char* text);
-void DbAddPlain(COsXmlTask& task, const char* name, const char* text);
 
 // Save a document with its terminating zero byte, and copy a file. What stands there is replaced only by a complete one.
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);

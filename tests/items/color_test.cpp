@@ -13,17 +13,17 @@ TEST(ColorRules, DetectColorOnOneSide)
     OsTestRules({
         {"both images of a side share the eagerness and its limits", "everything", {"frontbitonal.autocolorcontent=medium"},
          {"frontcolor.autocolorcontent=medium", "frontcolor.autocoloramount=47", "frontbitonal.autocolorthreshold=20",
-          "frontbitonal.autocoloramount@1", "rearcolor.autocolorcontent=none", ">autocolordetect=on"}},
+          "frontbitonal.autocoloramount@disabled", "rearcolor.autocolorcontent=none", ">autocolordetect=on"}},
         {"only one's own eagerness has limits to set", "everything",
          {"frontcolor.autocolorcontent=custom", "frontcolor.autocoloramount=50"},
-         {"frontbitonal.autocoloramount=50", "frontbitonal.autocoloramount@4", "frontcolor.autocolorthreshold@4", "frontcolor.autocolorignorebackground@4"}},
+         {"frontbitonal.autocoloramount=50", "frontbitonal.autocoloramount@readwrite", "frontcolor.autocolorthreshold@readwrite", "frontcolor.autocolorignorebackground@readwrite"}},
         {"none brings the usual limits back", "everything", {"frontcolor.autocolorcontent=high", "frontcolor.autocolorcontent=none"},
-         {"frontbitonal.autocoloramount=1", "frontcolor.autocolorignorebackground@1"}},
+         {"frontbitonal.autocoloramount=1", "frontcolor.autocolorignorebackground@disabled"}},
         {"asking for both images ends it for that side", "everything",
          {"frontcolor.autocolorcontent=low", "rearcolor.autocolorcontent=low", "frontbitonal.windowenabled=true"},
          {"frontcolor.autocolorcontent=none", "rearcolor.autocolorcontent=low"}},
         {"a folded sleeve ends it", "everything", {"rearcolor.autocolorcontent=custom", "sleevedocument=folded"},
-         {"rearcolor.autocolorcontent=none", "rearcolor.autocoloramount@1", "rearcolor.autocolorignorebackground@1", ">autocolordetect=off"}},
+         {"rearcolor.autocolorcontent=none", "rearcolor.autocoloramount@disabled", "rearcolor.autocolorignorebackground@disabled", ">autocolordetect=off"}},
     });
     // clang-format on
 }
@@ -46,15 +46,15 @@ TEST(ColorRules, ChooseTheBackground)
         {"a single one is no choice",
          "everything -background_adf=white",
          {},
-         {"frontcolor.background@3", "rearcolor.background@4"}},
+         {"frontcolor.background@readonly", "rearcolor.background@readwrite"}},
         {"automatic adjustment has a strength",
          "everything",
          {"frontcolor.backgroundadjustmode=automatic"},
-         {"frontcolor.backgroundadjustaggressiveness@4", "frontcolor.backgroundadjustapplyto@1"}},
+         {"frontcolor.backgroundadjustaggressiveness@readwrite", "frontcolor.backgroundadjustapplyto@disabled"}},
         {"and a change to white a colour",
          "everything",
          {"frontcolor.backgroundadjustmode=changetowhite"},
-         {"frontcolor.backgroundadjustapplyto@4"}},
+         {"frontcolor.backgroundadjustapplyto@readwrite"}},
     });
 }
 
@@ -88,13 +88,13 @@ TEST(DropoutRules, OfferWhatTheScannerDrops)
     // clang-format off
     OsTestRules({
         {"by the scanner's names", "everything", {"frontbitonal.ecdo=Red"},
-         {"frontbitonal.ecdo{(none) Red Several Form}", "frontbitonal.ECDOCUSTOM{none file01 file02}", "frontbitonal.ecdoincludenondropped@4",
-          "frontbitonal.ecdoaggressiveness@1"}},
-        {"several colours more or less", "everything", {"frontbitonal.ecdo=Several"}, {"frontbitonal.ecdoaggressiveness@4"}},
+         {"frontbitonal.ecdo{(none) Red Several Form}", "frontbitonal.ECDOCUSTOM{none file01 file02}", "frontbitonal.ecdoincludenondropped@readwrite",
+          "frontbitonal.ecdoaggressiveness@disabled"}},
+        {"several colours more or less", "everything", {"frontbitonal.ecdo=Several"}, {"frontbitonal.ecdoaggressiveness@readwrite"}},
         {"colour images keep their colours", "everything", {},
-         {"frontcolor.ecdo@1", "frontcolor.ECDOCUSTOM@1", "frontcolor.ecdoaggressiveness@6", "frontcolor.ecdoincludenondropped@6"}},
+         {"frontcolor.ecdo@disabled", "frontcolor.ECDOCUSTOM@disabled", "frontcolor.ecdoaggressiveness@hiddenrw", "frontcolor.ecdoincludenondropped@hiddenrw"}},
         {"gray ones don't", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.ecdo=Form"},
-         {"frontcolor.ecdo@4", "frontcolor.ecdotreatascolor@4", ">ecdo=Form"}},
+         {"frontcolor.ecdo@readwrite", "frontcolor.ecdotreatascolor@readwrite", ">ecdo=Form"}},
         {"a taught one takes the place of the scanner's", "everything", {"frontbitonal.ecdo=Red", "frontbitonal.ECDOCUSTOM=file02"},
          {"frontbitonal.ecdo=(none)", "frontbitonal.ECDOCUSTOM=file02"}},
         {"and is what the scanner then drops", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.ECDOCUSTOM=file02"},
@@ -109,8 +109,8 @@ TEST(DropoutRules, OfferWhatTheScannerDrops)
         {"none have arrived",
          "everything",
          {},
-         {"frontbitonal.ecdo@0", "frontbitonal.ECDOCUSTOM@0", "frontbitonal.ecdoaggressiveness@0",
-          "frontbitonal.ecdoincludenondropped@1"}},
+         {"frontbitonal.ecdo@undefined", "frontbitonal.ECDOCUSTOM@undefined", "frontbitonal.ecdoaggressiveness@undefined",
+          "frontbitonal.ecdoincludenondropped@disabled"}},
     });
 }
 

@@ -11,22 +11,22 @@ TEST(PrinterRules, PrintOnSheetOrImage)
     // clang-format off
     OsTestRules({
         {"nothing is printed", "everything", {},
-         {"printerenabled@4", "printerfont@1", "printerposition@1", "printonimagepositionx@1"}},
+         {"printerenabled@readwrite", "printerfont@disabled", "printerposition@disabled", "printonimagepositionx@disabled"}},
         {"the imprinter", "everything", {"printerenabled=true"},
-         {"printerfont@4", "printerposition@4", "printonimagepositionx@1"}},
+         {"printerfont@readwrite", "printerposition@readwrite", "printonimagepositionx@disabled"}},
         {"not on the flatbed", "everything", {"printerenabled=true", "papersource=flatbed"},
-         {"printerenabled@1", "printertest@1", "printerfont@1"}},
+         {"printerenabled@disabled", "printertest@disabled", "printerfont@disabled"}},
         {"a test print takes its place", "everything", {"printerenabled=true", "printertest=true"},
-         {"printerenabled@1", "printerdate@5", "printerfont@1", "printerposition@4"}},
+         {"printerenabled@disabled", "printerdate@disabledrw", "printerfont@disabled", "printerposition@readwrite"}},
         {"and gives it back", "everything", {"printerenabled=true", "printertest=true", "printertest=false"},
-         {"printerenabled@4", "printerdate@4", "printerfont@4"}},
+         {"printerenabled@readwrite", "printerdate@readwrite", "printerfont@readwrite"}},
         {"on the image of a scanned side", "everything", {"printonimagefront=true", "inputdocument=onesidedfront"},
-         {"printonimagefront@4", "printonimagerear@5", "printonimagepositiony@4", "printerfont@4"}},
+         {"printonimagefront@readwrite", "printonimagerear@disabledrw", "printonimagepositiony@readwrite", "printerfont@readwrite"}},
         {"a model without", "everything -printer -printonimage", {},
-         {"printerenabled@0", "printerdate@0", "printerfont@0", "printertimeformat@0", "printonimagefront@0",
-          "printerwritesequencestring@0", "printerindex@4"}},
+         {"printerenabled@undefined", "printerdate@undefined", "printerfont@undefined", "printertimeformat@undefined", "printonimagefront@undefined",
+          "printerwritesequencestring@undefined", "printerindex@readwrite"}},
         {"formats that an older imprinter knows", "everything -printerdateformat -printertimeformat", {},
-         {"printerdateformat{mmddyyyy ddmmyyyy yyyymmdd ddd yyyyddd}", "printertimeformat@0"}},
+         {"printerdateformat{mmddyyyy ddmmyyyy yyyymmdd ddd yyyyddd}", "printertimeformat@undefined"}},
         {"the place lies on the sheet", "everything", {"printerenabled=true", "printerposition=12000", "sheetheight=6000"},
          {"printerposition=6000", "printerposition[0..6000]"}},
         {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..40800]"}},
@@ -54,7 +54,7 @@ TEST(PrinterRules, CountIndexes)
          {"printerenabled=true", "printonimagefront=false",
           "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZE FZZZZZZZ"}},
         {"and no longer", "everything", {"indexingformat=multiplepage", "indexingformat=none"},
-         {"printerenabled=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ", "printerfont@1"}},
+         {"printerenabled=false", "printerwritesequencestring=ZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZZ", "printerfont@disabled"}},
     });
     // clang-format on
 }
@@ -110,17 +110,17 @@ TEST(StampRules, FollowTheirSwitches)
     // clang-format off
     OsTestRules({
         {"all off", "everything", {},
-         {"stamptextsize@1", "stamptexttemplate@1", "stampgraphicalignment@1", "stampborderthickness@1", "stampcount@5",
-          "stampopacity@4"}},
+         {"stamptextsize@disabled", "stamptexttemplate@disabled", "stampgraphicalignment@disabled", "stampborderthickness@disabled", "stampcount@disabledrw",
+          "stampopacity@readwrite"}},
         {"text", "everything", {"stamptext=on"},
-         {"stamptextsize@4", "stamptexttemplate@4", "stampgraphicalignment@1", "stampcount@4", ">stamptext=on"}},
+         {"stamptextsize@readwrite", "stamptexttemplate@readwrite", "stampgraphicalignment@disabled", "stampcount@readwrite", ">stamptext=on"}},
         {"border", "everything",
          {"stampborder=on", "stampbordercolorhex=1a2B3c", "stampbordercolorhex!12345G", "stampbordercolorhex!1234567",
           "stampbordercolorhex!"},
-         {"stampborderthickness@4", "stamptextsize@1", ">stampbordercolorhex=1a2B3c"}},
+         {"stampborderthickness@readwrite", "stamptextsize@disabled", ">stampbordercolorhex=1a2B3c"}},
         {"the scanned side", "everything", {"inputdocument=onesidedrear", "inputdocument=twosided"}, {"stampside=rear"}},
         {"a model without", "everything -stamp", {},
-         {"stamptext@0", "stamppositionx@0", "stampgraphicfilename@0", "stampcount@5", ">!stamptext"}},
+         {"stamptext@undefined", "stamppositionx@undefined", "stampgraphicfilename@undefined", "stampcount@disabledrw", ">!stamptext"}},
         {"positions start at the least", "everything", {}, {"stamppositionx[0..14400]", "stamppositionx=0"}},
     });
     // clang-format on

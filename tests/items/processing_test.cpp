@@ -11,16 +11,16 @@ TEST(ToneRules, FollowTheirModes)
     // clang-format off
     OsTestRules({
         {"brightness is the user's while manual", "everything", {"frontcolor.colorbrightnessmode=manual"},
-         {"frontcolor.colorbrightness@4", "frontcolor.contrast@4", "rearcolor.colorbrightness@5", "rearcolor.contrast@5"}},
+         {"frontcolor.colorbrightness@readwrite", "frontcolor.contrast@readwrite", "rearcolor.colorbrightness@disabledrw", "rearcolor.contrast@disabledrw"}},
         {"contrast of a bitonal image follows its threshold", "everything",
          {"frontbitonal.binarizationmode=atp", "rearbitonal.binarizationmode=fixed"},
-         {"frontbitonal.contrast@4", "rearbitonal.contrast@1"}},
+         {"frontbitonal.contrast@readwrite", "rearbitonal.contrast@disabled"}},
         {"colours are corrected by hand", "everything", {"frontcolor.colorbalancemode=manual"},
-         {"frontcolor.colorbalancered@4", "frontcolor.colorbalanceautomaticaggressiveness@1", "rearcolor.colorbalancered@5"}},
+         {"frontcolor.colorbalancered@readwrite", "frontcolor.colorbalanceautomaticaggressiveness@disabled", "rearcolor.colorbalancered@disabledrw"}},
         {"or by the scanner", "everything", {"frontcolor.colorbalancemode=automatic"},
-         {"frontcolor.colorbalanceblue@5", "frontcolor.colorbalanceautomaticaggressiveness@4"}},
+         {"frontcolor.colorbalanceblue@disabledrw", "frontcolor.colorbalanceautomaticaggressiveness@readwrite"}},
         {"gray has none", "everything", {"frontcolor.colorbalancemode=manual", "frontcolor.imageformat=gray_8"},
-         {"frontcolor.colorbalancemode@1", "frontcolor.colorbalancegreen@1"}},
+         {"frontcolor.colorbalancemode@disabled", "frontcolor.colorbalancegreen@disabled"}},
         {"modes that the model lacks", "everything -colorbalancemode=manual", {},
          {"frontcolor.colorbalancemode{none automaticbasic automatic}"}},
     });
@@ -32,7 +32,7 @@ TEST(ToneRules, Compress)
     // clang-format off
     OsTestRules({
         {"quality belongs to jpeg", "everything", {"frontcolor.compressionmode=jpeg"},
-         {"frontcolor.compressionjpegquality@4", "rearcolor.compressionjpegquality@1", ">compressionmode=jpeg"}},
+         {"frontcolor.compressionjpegquality@readwrite", "rearcolor.compressionjpegquality@disabled", ">compressionmode=jpeg"}},
         {"a preview isn't compressed", "everything", {"frontcolor.compressionmode=jpeg", "previewmode=true"},
          {">compressionmode=none", ">!compressionmode=jpeg"}},
         {"some applications take none", "everything +compressionallowed=false", {"frontcolor.compressionmode!jpeg"},
@@ -66,9 +66,9 @@ TEST(BitonalRules, FollowTheThreshold)
     // clang-format off
     OsTestRules({
         {"one that the user sets", "everything", {"frontbitonal.binarizationmode=fixed"},
-         {"frontbitonal.binarizationthreshold@4", "frontbitonal.filternoise@4", "frontbitonal.filterimage@4"}},
+         {"frontbitonal.binarizationthreshold@readwrite", "frontbitonal.filternoise@readwrite", "frontbitonal.filterimage@readwrite"}},
         {"one that follows the page", "everything", {"frontbitonal.binarizationmode=autoatp"},
-         {"frontbitonal.binarizationthreshold@1", "frontbitonal.filternoise@4"}},
+         {"frontbitonal.binarizationthreshold@disabled", "frontbitonal.filternoise@readwrite"}},
         {"what needs the application or the scanner", "everything -autoatpbasic", {},
          {"frontbitonal.binarizationmode{autoatp atp fixed}"}},
         {"what the application supports", "everything +app_binarizationmode=autoatpwithqualitycheck +app_binarizationmode_action=support",
@@ -77,17 +77,17 @@ TEST(BitonalRules, FollowTheThreshold)
         {"both sides are processed alike", "everything", {"rearbitonal.FILTERPROCESSING=lowres"},
          {"frontbitonal.FILTERPROCESSING=lowres"}},
         {"gray images have a background to drop", "everything", {"frontcolor.imageformat=gray_8"},
-         {"frontcolor.FILTERBACKGROUND@4"}},
+         {"frontcolor.FILTERBACKGROUND@readwrite"}},
         {"colour images haven't", "everything", {"frontcolor.imageformat=gray_8", "frontcolor.imageformat=rgb_24"},
-         {"frontcolor.FILTERBACKGROUND@1"}},
+         {"frontcolor.FILTERBACKGROUND@disabled"}},
         {"the default gives way to a list without it", "everything -filternoise=lonepixel", {},
          {"frontbitonal.filternoise{none auto majorityrule background}"}},
         {"limits of the model", "everything -thinthickenamount_rangemin -textenhancement", {},
-         {"frontbitonal.thinthickenamount@0", "frontbitonal.textenhancement@0"}},
+         {"frontbitonal.thinthickenamount@undefined", "frontbitonal.textenhancement@undefined"}},
         {"strengths belong to their switches", "everything",
          {"frontcolor.foregroundboldnessmode=automatic", "frontcolor.streakremoval=true"},
-         {"frontcolor.foregroundboldnessaggressiveness@4", "rearcolor.foregroundboldnessaggressiveness@1",
-          "frontcolor.streakremovalaggressiveness@4", "rearcolor.streakremovalaggressiveness@1"}},
+         {"frontcolor.foregroundboldnessaggressiveness@readwrite", "rearcolor.foregroundboldnessaggressiveness@disabled",
+          "frontcolor.streakremovalaggressiveness@readwrite", "rearcolor.streakremovalaggressiveness@disabled"}},
     });
     // clang-format on
 }
@@ -97,9 +97,9 @@ TEST(BitonalRules, FindBlankPages)
     // clang-format off
     OsTestRules({
         {"by what is on them", "everything", {"frontcolor.blankimagemode=content", "frontcolor.blankimagecontent=5", "frontcolor.blankimagesize=2048"},
-         {"frontcolor.blankimagecontent@4", "frontcolor.blankimagesize@5", ">blankimagemode=content", ">blankimagecontent=5"}},
+         {"frontcolor.blankimagecontent@readwrite", "frontcolor.blankimagesize@disabledrw", ">blankimagemode=content", ">blankimagecontent=5"}},
         {"by their size, which the scanner can't", "everything", {"frontcolor.blankimagemode=size"},
-         {"frontcolor.blankimagecontent@1", "frontcolor.blankimagesize@4", ">blankimagemode=none", ">!blankimagecontent"}},
+         {"frontcolor.blankimagecontent@disabled", "frontcolor.blankimagesize@readwrite", ">blankimagemode=none", ">!blankimagecontent"}},
     });
     // clang-format on
 }
@@ -116,9 +116,9 @@ TEST(DocumentRules, ShareTheKindOfDocument)
          {"frontcolor.documenttype=photo", "frontcolor.mediatype=glossypaper", "rearcolor.documenttype=textwithgraphics"}},
         {"scripts belong to automatic rotation", "everything", {"frontcolor.imagerotateorthogonal=auto_90_degrees"},
          {"frontcolor.imagerotateorthogonalcharset{none numbers latin chinese_japanese korean}",
-          "frontcolor.imagerotateorthogonalcharset@4", "rearcolor.imagerotateorthogonalcharset@1"}},
+          "frontcolor.imagerotateorthogonalcharset@readwrite", "rearcolor.imagerotateorthogonalcharset@disabled"}},
         {"a model without them", "everything -imagerotateorthogonalcharset_adf", {},
-         {"frontcolor.imagerotateorthogonalcharset@0"}},
+         {"frontcolor.imagerotateorthogonalcharset@undefined"}},
     });
     // clang-format on
 }
@@ -146,19 +146,19 @@ TEST(BarcodeRules, ReadThem)
     // clang-format off
     OsTestRules({
         {"settings belong to reading", "everything", {},
-         {"frontcolor.barcodecount@1", "frontcolor.barcodetype@1", "frontcolor.barcodesearchmode@1"}},
+         {"frontcolor.barcodecount@disabled", "frontcolor.barcodetype@disabled", "frontcolor.barcodesearchmode@disabled"}},
         {"a side reads or doesn't", "everything", {"frontcolor.barcodeenable=true"},
-         {"frontbitonal.barcodeenable=true", "frontbitonal.barcodecount@4", "frontbitonal.barcodetype@4",
-          "frontbitonal.barcodesearcharea@4", "frontbitonal.barcodesearchregionheight@1", "rearcolor.barcodecount@1"}},
+         {"frontbitonal.barcodeenable=true", "frontbitonal.barcodecount@readwrite", "frontbitonal.barcodetype@readwrite",
+          "frontbitonal.barcodesearcharea@readwrite", "frontbitonal.barcodesearchregionheight@disabled", "rearcolor.barcodecount@disabled"}},
         {"image processing reads what the scanner doesn't", "everything -barcodetype_adf +ziriv_barcodetype_adf=qrcode +ziriv_barcodetype_adf=upca",
          {"frontcolor.barcodeenable=true"},
-         {"frontcolor.barcodetype{qrcode upca}", "frontcolor.barcodetype@5", "frontcolor.barcodesearchregionheight@0"}},
+         {"frontcolor.barcodetype{qrcode upca}", "frontcolor.barcodetype@disabledrw", "frontcolor.barcodesearchregionheight@undefined"}},
         {"nobody reads", "everything -barcodetype_adf +barcodetype_adf=none", {},
-         {"frontcolor.barcodeenable@0", "frontcolor.barcodesearchregionwidth@0"}},
+         {"frontcolor.barcodeenable@undefined", "frontcolor.barcodesearchregionwidth@undefined"}},
     });
     OsTestRules({
         {"a single barcode is no choice", "everything", {"frontcolor.barcodeenable=true"},
-         {"frontcolor.barcodecount@6", "rearcolor.barcodecount@1"}},
+         {"frontcolor.barcodecount@hiddenrw", "rearcolor.barcodecount@disabled"}},
     }, [](CDatabase* database) { database->ConfigRangeSetMax("barcodecount", 1, DB_CONFIGTARGET_ADF); });
     // clang-format on
 }
@@ -168,8 +168,8 @@ TEST(BarcodeRules, SearchAPartOfThePage)
     // clang-format off
     OsTestRules({
         {"the user's part", "everything", {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument"},
-         {"frontbitonal.barcodesearchregionwidth@4", "frontbitonal.barcodesearchregionoffsetx@4",
-          "rearcolor.barcodesearchregionwidth@1"}},
+         {"frontbitonal.barcodesearchregionwidth@readwrite", "frontbitonal.barcodesearchregionoffsetx@readwrite",
+          "rearcolor.barcodesearchregionwidth@disabled"}},
         {"lies on the sheet", "everything",
          {"sheetheight=12000", "frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument",
           "frontcolor.barcodesearchregionheight=1200", "frontcolor.barcodesearchregionoffsety=3000",
@@ -181,7 +181,7 @@ TEST(BarcodeRules, SearchAPartOfThePage)
          {"frontcolor.barcodesearchregionheight=3000", "frontbitonal.barcodesearchregionoffsety=9000"}},
         {"in both images of the side", "everything",
          {"frontcolor.barcodeenable=true", "frontcolor.barcodesearcharea=partialdocument", "frontbitonal.barcodesearchregionoffsetx=20400"},
-         {"frontcolor.barcodesearchregionoffsetx=16800"}},
+         {"frontcolor.barcodesearchregionoffsetx=16788"}},
     });
     // clang-format on
 }

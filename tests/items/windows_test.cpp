@@ -12,8 +12,8 @@ TEST(WindowRules, FollowThePaper)
         {"a one-sided document leaves one side's cameras", "everything", {"inputdocument=onesidedfront"},
          {"frontcolor.windowenabled=true", "rearcolor.windowenabled=false"}},
         {"a folded sleeve gives the same kind of image of both halves", "everything",
-         {"frontcolor.imageformat=gray_8", "sleevedocument=folded"}, {"rearcolor.imageformat=gray_8", "rearcolor.colorbalancemode@1"}},
-        {"a scanner without a rear camera", "everything -duplex", {}, {"rearcolor.windowenabled@0", "frontcolor.windowenabled@4"}},
+         {"frontcolor.imageformat=gray_8", "sleevedocument=folded"}, {"rearcolor.imageformat=gray_8", "rearcolor.colorbalancemode@disabled"}},
+        {"a scanner without a rear camera", "everything -duplex", {}, {"rearcolor.windowenabled@undefined", "frontcolor.windowenabled@readwrite"}},
         {"a reset leaves a camera on", "everything",
          {"inputdocument=onesidedfront", "frontbitonal.windowenabled=true", "frontcolor.windowenabled=false", "~frontbitonal.windowenabled"},
          {"frontbitonal.windowenabled=false", "frontcolor.windowenabled=true", "rearcolor.windowenabled=false"}},
@@ -22,7 +22,7 @@ TEST(WindowRules, FollowThePaper)
           "rearcolor.windowenabled=false", "~frontbitonal.windowenabled"},
          {"frontcolor.windowenabled=true", "rearcolor.windowenabled=false", "rearbitonal.windowenabled=true"}},
         {"a scanner without colour begins with its bitonal camera", "everything -imageformat=rgb_24", {},
-         {"frontbitonal.windowenabled=true", "frontcolor.windowenabled@0"}},
+         {"frontbitonal.windowenabled=true", "frontcolor.windowenabled@undefined"}},
     });
     // clang-format on
 }

@@ -5,6 +5,7 @@
 #include "db/profiles/db_cdbprofileitem.h"
 #include "drv/drv_services.h"
 #include "os/core/os_coslocale.h"
+#include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 #include "tests/profiles/profiles_fixture.h"
 
@@ -129,11 +130,25 @@ TEST_F(ProfileFiles, MachineWideValuesOutliveTheChoiceOfAProfile)
     EXPECT_EQ(Get(DB_ID_TRANSPORTTIMEOUT), 100);
     Restart();
     EXPECT_EQ(Get(DB_ID_TRANSPORTTIMEOUT), 100);
+    std::string share = OsTestInstallation::Read(Folder("profile.share"));
+    OsTestInstallation::Write(Folder("profile.share"), share.replace(share.find(">100<"), 5, ">2147483647<"));
+    Restart();
+    EXPECT_EQ(Get(DB_ID_TRANSPORTTIMEOUT), Database()->RangeGetCurrentMax(Database()->Find(DB_ID_TRANSPORTTIMEOUT)));
 
     Set(DB_ID_TRANSPORTTIMEOUT, usual);
     Set(DB_ID_ADFTIMEOUTENABLED, kDbFalse);
     EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
     EXPECT_TRUE(Files().empty());
+}
+
+TEST_F(ProfileFiles, TextsInThemAreNeitherMarkupNorPaths)
+{
+    OsTestInstallation::Write(Folder("a.profile"), Document("A", "<d i='multifeedsound'><m>..\\..\\secret</m></d>",
+                                                            "<profileid><![CDATA[<]]></profileid>"));
+    Restart();
+    EXPECT_EQ(COsXml().DocumentLoad(Database()->ProfileReportProfileList()), OS_STS_SUCCESS);
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_FALSE(strstr(Database()->GetCurrentStringFromId(DB_ID_MULTIFEEDSOUND), ".."));
 }
 
 // Profile ids become file names.

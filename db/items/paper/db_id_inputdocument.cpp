@@ -29,6 +29,14 @@ void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
     item->SetCurrentLong(value);
 }
 
+// Whether the paper source's rule for patch sheets finds a feeder to change to.
+bool CanLeaveFlatbed()
+{
+    CDbDatum* const source = DbFindSupported(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE);
+    return source && (DbItems()->EnumHasCurrentItem(source, DB_ID_PAPERSOURCE_ENUM_AUTO) ||
+                      DbItems()->EnumHasCurrentItem(source, DB_ID_PAPERSOURCE_ENUM_ADF));
+}
+
 // Images can be printed on where there are some.
 void AllowPrintOnImage(EDBID side, bool scanned)
 {
@@ -70,7 +78,7 @@ EDBSTS CINPUTDOCUMENT::FixCurrent()
     case DB_ID_TOGGLEPATCH: {
         // Long paper and patch sheets end scanning from the flatbed; the paper source's own rule comes later in this pass.
         const bool feeds = id == DB_ID_CROPPINGMODE ? value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS
-                                                    : value != DB_ID_TOGGLEPATCH_ENUM_DISABLED;
+                                                    : value != DB_ID_TOGGLEPATCH_ENUM_DISABLED && CanLeaveFlatbed();
         if (feeds && !DbIsProfileApplied() && DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN)
             OfferSides(this, false);
         break;

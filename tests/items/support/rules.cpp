@@ -9,9 +9,16 @@
 
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbrange.h"
+#include "os/core/os_table.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
+
+constexpr OsRow<EDBACCESS, const char*> kAccessNames[] = {
+    {DB_ACCESS_UNDEFINED, "undefined"}, {DB_ACCESS_DISABLED, "disabled"},   {DB_ACCESS_HIDDEN, "hidden"},
+    {DB_ACCESS_READONLY, "readonly"},   {DB_ACCESS_READWRITE, "readwrite"}, {DB_ACCESS_DISABLEDRW, "disabledrw"},
+    {DB_ACCESS_HIDDENRW, "hiddenrw"},   {DB_ACCESS_HIDDENRO, "hiddenro"},   {DB_ACCESS_ENABLED, "enabled"},
+};
 
 const DbLookup2* FindLookup(CDatabase* database, const std::string& name)
 {
@@ -127,7 +134,7 @@ void OsTestExpect(CDatabase* database, const std::string& expectation)
     std::string found = expectation.substr(0, mark);
     switch (expectation[mark]) {
     case '=': found += "=" + Current(database, datum); break;
-    case '@': found += "@" + std::to_string(datum->GetAccess()); break;
+    case '@': found += std::string("@") + OsValueOf(kAccessNames, datum->GetAccess(), "?"); break;
     case '{':
         for (int i = 0; i < database->EnumGetCurrentItemCount(datum); ++i)
             found += (i == 0 ? "{" : " ") + ValueText(database, datum, database->EnumGetCurrentItem(datum, i));

@@ -8,7 +8,7 @@
 //
 // Changes:                                     Expectations:
 //   papersource=flatbed   accepted               papersource=adf                 the value
-//   papersource!flatbed   refused                papersource@4                   its access (EDBACCESS)
+//   papersource!flatbed   refused                papersource@readwrite           its access (EDBACCESS)
 //   barcodetype{upca ean8}                       inputdocument{twosided front}   the values offered, in order; of a
 //                         several of a list                                      setting with several those chosen
 //   ~papersource          reset                  sheetcount[0..32767]            the limits
