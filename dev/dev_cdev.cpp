@@ -396,6 +396,12 @@ EDEVSTS CDev::CalibrateEnd()
     return m_pdevimpl->CalibrateEnd();
 }
 
+bool CDev::IsCalibrating()
+{
+    OS_FORWARD(m_pdevimpl, false);
+    return m_pdevimpl->IsCalibrating();
+}
+
 EDEVSTS CDev::GetCalibrateStatus()
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);

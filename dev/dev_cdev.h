@@ -93,7 +93,8 @@ public:
     EDEVSTS CalibrateRun();
     EDEVSTS CalibrateReset();
     EDEVSTS CalibrateEnd();
-    EDEVSTS GetCalibrateStatus();
+    EDEVSTS GetCalibrateStatus();  // busy also when the scanner refused the begin
+    bool IsCalibrating();
     void SetCalibrateStatus(EDEVSTS status);
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
     EDEVSTS DiagnosticBegin(bool quiet);  // quiet: parts aren't moved by their settings

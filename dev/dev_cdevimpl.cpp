@@ -10,6 +10,7 @@
 #include "dev/data/dev_cdevdata.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 
 CDevImpl::CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback statuscallback, CDevData* data,
                    CDevData** dataout)
@@ -34,19 +35,45 @@ CDevImpl::CDevImpl(CDatabase* database, CDev* dev, CDriver* driver, DevCallback 
 
 // ---- Status ----
 
+static constexpr OsRow<EDEVSTS, const char*> kDevStatusWords[] = {
+    {DEV_STS_SUCCESS, "success"},
+    {DEV_STS_FAIL, "fail"},
+    {DEV_STS_BADARG, "fail"},
+    {DEV_STS_BUSY, "busy"},
+    {DEV_STS_CALIBRATIONREQUIRED, "calibrationrequired"},
+    {DEV_STS_CANCEL, "cancel"},
+    {DEV_STS_CLEANGUIDES, "cleanguides"},
+    {DEV_STS_COVEROPEN, "coveropen"},
+    {DEV_STS_CRITICALERROR, "criticalerror"},
+    {DEV_STS_DISCONNECTED, "disconnected"},
+    {DEV_STS_DOUBLEDOCUMENT, "multifeed"},
+    {DEV_STS_ECDOCUSTOMLEARNFAIL, "ecdocustomlearnfail"},
+    {DEV_STS_ENDOFJOB, "endofoutput"},
+    {DEV_STS_ENDOFOUTPUT, "fail"},
+    {DEV_STS_LAMPSWARMINGUP, "lampswarming"},
+    {DEV_STS_LOWMEMORY, "nomemory"},
+    {DEV_STS_NOFEEDERFOUND, "nofeederfound"},
+    {DEV_STS_NOIMAGEAVAILABLE, "noimageready"},
+    {DEV_STS_NOPRINTHEADFOUND, "noprintheadfound"},
+    {DEV_STS_NOTCOMPLETE, "notcomplete"},
+    {DEV_STS_NOTENOUGHCOLOR, "notenoughcolor"},
+    {DEV_STS_NOTENOUGHPAGES, "notenoughpages"},
+    {DEV_STS_NOWHITEPATCHFOUND, "nowhitepatchfound"},
+    {DEV_STS_PAPERJAM, "paperjam"},
+    {DEV_STS_PROCESSERROR, "imageprocessingerror"},
+    {DEV_STS_NOMEDIA, "nomedia"},
+    {DEV_STS_ENDOFSHEET, "endofsheet"},
+    {DEV_STS_ENDOFMESSAGES, "fail"},
+    {DEV_STS_BLANKIMAGE, "fail"},
+    {DEV_STS_USERACTION, "useraction"},
+    {DEV_STS_USERINPUT, "fail"},
+    {DEV_STS_NOTOWNER, "notowner"},
+};
+static_assert(OsNamesAll(kDevStatusWords, DEV_STS_LAST));
+
 const char* CDevImpl::GetLexiconStatus(EDEVSTS status)
 {
-    // clang-format off
-    static constexpr const char* kWords[] = {
-        "success", "fail", "fail", "busy", "calibrationrequired", "cancel", "cleanguides", "coveropen", "criticalerror",
-        "disconnected", "multifeed", "ecdocustomlearnfail", "endofoutput", "fail", "lampswarming", "nomemory",
-        "nofeederfound", "noimageready", "noprintheadfound", "notcomplete", "notenoughcolor", "notenoughpages",
-        "nowhitepatchfound", "paperjam", "imageprocessingerror", "nomedia", "endofsheet", "fail", "fail", "useraction",
-        "fail", "notowner",
-    };
-    // clang-format on
-    static_assert(std::size(kWords) == DEV_STS_LAST);
-    return status >= 0 && status < DEV_STS_LAST ? kWords[status] : "fail";
+    return OsValueOf(kDevStatusWords, status, "fail");
 }
 
 int CDevImpl::GetDeviceStatus()
@@ -128,8 +155,7 @@ EOSSTS CDevImpl::UnpackScanHistory(const char* file, const char* out, OsTimeReco
 EDEVSTS CDevImpl::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* text)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
-    m_pod->devdevice->SendMeterCommand(firmware, type, id, text);
-    return DEV_STS_SUCCESS;
+    return m_pod->devdevice->SendMeterCommand(firmware, type, id, text);
 }
 
 EDEVSTS CDevImpl::SetOcpButtons(const char* text)

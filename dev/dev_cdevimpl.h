@@ -214,7 +214,7 @@ public:
     void ScanRegisterFirstImageCallback(DevCallback callback, void* user);
     void ScanRegisterImageAvailableCallback(DevCallback callback, void* user);
     void ScanThreadImageAvailable();
-    int ScanGetCurrentFeederLoaded(bool scanning);  // 2 paper, 1 none. scanning: a scan runs or is about to
+    int ScanGetCurrentFeederLoaded(bool scanning);  // a value of DB_ID_FEEDERLOADED. scanning: a scan runs or is about to
     int ScanIsFeederLoaded(bool force);
 
     // Output
@@ -267,6 +267,7 @@ public:
     EDEVSTS CalibrateReset();
     EDEVSTS CalibrateEnd();
     EDEVSTS GetCalibrateStatus();
+    bool IsCalibrating();
     void SetCalibrateStatus(EDEVSTS status);
     static void* OsThreadProcCalibrate(void* thread);
     void CalibrateRunThread();

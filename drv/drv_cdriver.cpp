@@ -11,6 +11,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
+#include "drv/drv_text.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -63,7 +64,7 @@ void CDriver::SetState(EDRVSTATE state)
 const char* CDriver::Process(const char* task)
 {
     // While a scan waits for paper, a front end may ask for images all night: only its first vain question is logged.
-    const bool asksagain = m_asksinvain && strstr(task, "<getoutput");
+    const bool asksagain = m_asksinvain && DrvCommandOf(task) == "getoutput";
     if (!asksagain)
         OsLogProgress("<APP2DRV>%s</APP2DRV>", task);
     const char* const reply = m_commands->Process(task);

@@ -1,6 +1,9 @@
 #define OS_UNIT "drv_cdrvprocesscommands"
 // What outlives the session: profiles and packages of them, graphics of stamps, and the log that support asks for.
 
+#include <algorithm>
+#include <cstring>
+
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
@@ -17,6 +20,13 @@ const char* CDrvProcessCommands::Keep()
     const char* const text = given("text");
     const char* const file = given("filename");
     const std::string what = m_command->name + (" " + Text("id"));
+
+    // A name in a mistaken element would count as none, and that means the current profile.
+    const auto isknown = [](const Argument& one) {
+        return one.name == "id" || one.name == "text" || one.name == "filename";
+    };
+    if (what.ends_with(" profile") && (!std::ranges::all_of(m_arguments, isknown) || (text && strstr(text, "]]>"))))
+        return Answer("badvalue");
 
     // Without a name the current profile takes the current settings.
     if (what == "create profile")

@@ -25,9 +25,7 @@ std::string DrvPart(const std::string& content, std::string_view name)
 // A calibration that runs on is no failure.
 EDEVSTS DrvCalibrateBegin(CDev* dev, const std::string&)
 {
-    dev->CalibrateBegin();
-    const EDEVSTS status = dev->GetCalibrateStatus();
-    return status == DEV_STS_BUSY ? DEV_STS_SUCCESS : status;
+    return dev->IsCalibrating() ? DEV_STS_SUCCESS : dev->CalibrateBegin();
 }
 
 // The end tells how the calibration went.

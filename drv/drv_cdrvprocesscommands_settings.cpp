@@ -25,6 +25,13 @@ bool IsSortConfiguration(const std::string& id)
     return id == "sortbarcodeconfig" || id == "sortmultifeedconfig" || id == "sortpatchconfig" || id == "sortsizeconfig";
 }
 
+// The word of a change, unless the database took a value that lives in the scanner, and the scanner refused it.
+const char* OrRefusal(CDev* dev, const char* word)
+{
+    const EDEVSTS refusal = dev->GetDeviceStatusCallback();
+    return refusal == DEV_STS_SUCCESS || strcmp(word, kSuccess) != 0 ? word : dev->GetLexiconStatus(refusal);
+}
+
 }  // namespace
 
 const char* CDrvProcessCommands::StatusWord(EDBSTS status) const
@@ -197,14 +204,12 @@ const char* CDrvProcessCommands::SetOne(const Setting& setting)
         return "notavailable";
     if (datum->GetAccess() == DB_ACCESS_READONLY)
         return "readonly";
-    // A value that lives in the scanner goes there at once, and may be refused.
     CDev* const dev = m_driver->GetDev();
     dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
     const char* const word = m_driver->GetDatabase()->EnumIsSelectionList(datum) ? SetSelection(datum, setting.values)
                              : setting.values.size() > 1                         ? "badvalue"
                                                                                  : SetValue(datum, setting.Value());
-    const EDEVSTS refusal = dev->GetDeviceStatusCallback();
-    return refusal == DEV_STS_SUCCESS || strcmp(word, kSuccess) != 0 ? word : dev->GetLexiconStatus(refusal);
+    return OrRefusal(dev, word);
 }
 
 // The values take the place of all former ones.
@@ -333,11 +338,13 @@ const char* CDrvProcessCommands::Reset()
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
     database->NotifyResetAll();
+    m_driver->GetDev()->SetDeviceStatusCallback(DEV_STS_SUCCESS);
     const char* word = "notavailable";
     if (setting.id == "profile")
         word = database->ProfileReset(true) == OS_STS_SUCCESS ? kSuccess : "fail";
     else if (CDbDatum* const datum = FindDatum(setting))
         word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : StatusWord(database->ResetCurrent(datum));
+    word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);
     return AnswerChanges();

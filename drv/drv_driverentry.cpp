@@ -12,8 +12,12 @@
 
 #include "drv/drv_cdriver.h"
 #include "drv/drv_services.h"
+#include "drv/drv_text.h"
+#include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lastresort.h"
+#include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -25,13 +29,6 @@ std::mutex s_drvCommandLock;
 std::mutex s_drvEventLock;
 CDriver* s_drvSession = nullptr;
 bool s_drvServicesWait = false;  // started, but no session came of it: the next open takes them over
-
-bool HasCommand(const char* task, const std::string& name)
-{
-    constexpr int kWindow = 256;
-    return COsXml::CheckForCommand(task, ("<" + name + ">").c_str(), kWindow) ||
-           COsXml::CheckForCommand(task, ("<" + name + "/>").c_str(), kWindow);
-}
 
 // A copy that stands until the calling thread's next one: while it is read, another thread may get its own reply, or close
 // the session.
@@ -83,6 +80,9 @@ const char* Open(const char* task)
         s_drvServicesWait = false;
         return reply;
     }
+    if (const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH); *root && !COsFile::Exists(root))
+        OsLogLastResort(std::string("the driver can't open: its data folder is missing, and can't be made...<") + root +
+                        ">");
     const char* const canned = CannedReply(reply);
     if (session) {
         session->Close();
@@ -109,25 +109,27 @@ const char* Enter(const char* task)
     if (!task || !task[0])
         return COsXmlTask::ReportStatusFail();
 
+    const std::string_view name = DrvCommandOf(task);
+
     // These get through while a command runs.
-    if (HasCommand(task, "get") && COsXml::CheckForCommandAndArgument(task, "<get>", "<id>eventlist</id>"))
+    if (name == "get" && COsXml::CheckForCommand(task, "<id>eventlist</id>"))
         return AskBeside(&CDriver::GetDriverEvent, task);
-    if (HasCommand(task, "scanrequeststop"))
+    if (name == "scanrequeststop")
         return AskBeside(&CDriver::ScanRequestStop, task);
 
     std::unique_lock<std::mutex> command(s_drvCommandLock, std::try_to_lock);
     if (!command.owns_lock()) {
         // A getoutput may wait for paper for ever.
-        if (HasCommand(task, "scanend") || HasCommand(task, "sessionend") || HasCommand(task, "interfaceclose")) {
+        if (name == "scanend" || name == "sessionend" || name == "interfaceclose") {
             const std::lock_guard<std::mutex> lock(s_drvEventLock);
             if (s_drvSession)
                 s_drvSession->CancelScan();
         }
         command.lock();
     }
-    if (HasCommand(task, "interfaceopen"))
+    if (name == "interfaceopen")
         return KeepReply(Open(task));
-    if (HasCommand(task, "interfaceclose"))
+    if (name == "interfaceclose")
         return Close();
     return s_drvSession ? KeepReply(s_drvSession->Process(task)) : COsXmlTask::ReportStatusFail();
 }

@@ -2,6 +2,8 @@
 
 #include "drv/drv_text.h"
 
+#include <algorithm>
+
 #include "os/xml/os_cosxml.h"
 
 std::vector<DrvElement> DrvElements(const std::string& xml)
@@ -20,4 +22,20 @@ std::vector<DrvElement> DrvElements(const std::string& xml)
         elements.push_back({name, content.c_str()});
     } while (document.NodeSibling() == OS_STS_SUCCESS);
     return elements;
+}
+
+std::string_view DrvCommandOf(std::string_view task)
+{
+    // Takes the name of the next element off the text. Declarations and comments may stand anywhere.
+    const auto next = [&task]() -> std::string_view {
+        for (size_t start; (start = task.find('<')) != task.npos;) {
+            task.remove_prefix(start + 1);
+            if (task.starts_with("!--"))
+                task.remove_prefix(std::min(task.find("-->"), task.size()));
+            else if (!task.starts_with('?'))
+                return task.substr(0, task.find_first_of("/> \t\r\n"));
+        }
+        return {};
+    };
+    return next() == "task" ? next() : std::string_view();
 }

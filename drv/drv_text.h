@@ -1,7 +1,8 @@
 #pragma once
-// Elements inside an argument of a command.
+// A task's command, and the elements inside its arguments.
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct DrvElement {
@@ -11,3 +12,6 @@ struct DrvElement {
 
 // The elements that stand side by side in a text.
 std::vector<DrvElement> DrvElements(const std::string& xml);
+
+// The name of the task's first element; empty when there is none. Nothing of the framework is needed: it may not run yet.
+std::string_view DrvCommandOf(std::string_view task);

@@ -1,25 +1,50 @@
 #define OS_UNIT "dev_cdevdata"
 // The history of a scanner's scans: one line for each, appended when the scan has ended.
 
-#include <iterator>
-
 #include "db/core/db_cfg.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/data/dev_cdevdata_files.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 
 namespace {
 
-constexpr const char* kHistoryStatus[] = {
-    "SUCCESS",          "FAIL",        "BADARG",         "BUSY",           "CALIBRATIONREQUIRED", "CANCEL",
-    "CLEANGUIDES",      "COVEROPEN",   "CRITICALERROR",  "DISCONNECTED",   "DOUBLEDOCUMENT",      "ECDOCUSTOMLEARNFAIL",
-    "ENDOFJOB",         "ENDOFOUTPUT", "LAMPSWARMINGUP", "LOWMEMORY",      "NOFEEDERFOUND",       "NOIMAGEAVAILABLE",
-    "NOPRINTHEADFOUND", "NOTCOMPLETE", "NOTENOUGHCOLOR", "NOTENOUGHPAGES", "NOWHITEPATCHFOUND",   "PAPERJAM",
-    "PROCESSERROR",     "NOMEDIA",     "ENDOFSHEET",     "ENDOFMESSAGES",  "BLANKIMAGE",          "USERACTION",
-    "USERINPUT",        "NOTOWNER",
+constexpr OsRow<EDEVSTS, const char*> kHistoryStatus[] = {
+    {DEV_STS_SUCCESS, "SUCCESS"},
+    {DEV_STS_FAIL, "FAIL"},
+    {DEV_STS_BADARG, "BADARG"},
+    {DEV_STS_BUSY, "BUSY"},
+    {DEV_STS_CALIBRATIONREQUIRED, "CALIBRATIONREQUIRED"},
+    {DEV_STS_CANCEL, "CANCEL"},
+    {DEV_STS_CLEANGUIDES, "CLEANGUIDES"},
+    {DEV_STS_COVEROPEN, "COVEROPEN"},
+    {DEV_STS_CRITICALERROR, "CRITICALERROR"},
+    {DEV_STS_DISCONNECTED, "DISCONNECTED"},
+    {DEV_STS_DOUBLEDOCUMENT, "DOUBLEDOCUMENT"},
+    {DEV_STS_ECDOCUSTOMLEARNFAIL, "ECDOCUSTOMLEARNFAIL"},
+    {DEV_STS_ENDOFJOB, "ENDOFJOB"},
+    {DEV_STS_ENDOFOUTPUT, "ENDOFOUTPUT"},
+    {DEV_STS_LAMPSWARMINGUP, "LAMPSWARMINGUP"},
+    {DEV_STS_LOWMEMORY, "LOWMEMORY"},
+    {DEV_STS_NOFEEDERFOUND, "NOFEEDERFOUND"},
+    {DEV_STS_NOIMAGEAVAILABLE, "NOIMAGEAVAILABLE"},
+    {DEV_STS_NOPRINTHEADFOUND, "NOPRINTHEADFOUND"},
+    {DEV_STS_NOTCOMPLETE, "NOTCOMPLETE"},
+    {DEV_STS_NOTENOUGHCOLOR, "NOTENOUGHCOLOR"},
+    {DEV_STS_NOTENOUGHPAGES, "NOTENOUGHPAGES"},
+    {DEV_STS_NOWHITEPATCHFOUND, "NOWHITEPATCHFOUND"},
+    {DEV_STS_PAPERJAM, "PAPERJAM"},
+    {DEV_STS_PROCESSERROR, "PROCESSERROR"},
+    {DEV_STS_NOMEDIA, "NOMEDIA"},
+    {DEV_STS_ENDOFSHEET, "ENDOFSHEET"},
+    {DEV_STS_ENDOFMESSAGES, "ENDOFMESSAGES"},
+    {DEV_STS_BLANKIMAGE, "BLANKIMAGE"},
+    {DEV_STS_USERACTION, "USERACTION"},
+    {DEV_STS_USERINPUT, "USERINPUT"},
+    {DEV_STS_NOTOWNER, "NOTOWNER"},
 };
-static_assert(std::size(kHistoryStatus) == DEV_STS_LAST);
+static_assert(OsNamesAll(kHistoryStatus, DEV_STS_LAST));
 
 std::string HistoryTime(const OsTimeRecord* time)
 {
@@ -37,7 +62,7 @@ EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database,
     if (DbCfgNumber(DB_CFGTAG_FORCEHISTORYOFF) != 0)
         return OS_STS_SUCCESS;
     const bool flatbed = database->GetScanSource() == DB_SCANSOURCE_FLATBED;
-    const char* const status = outcome >= 0 && outcome < DEV_STS_LAST ? kHistoryStatus[outcome] : "FAIL";
+    const char* const status = OsValueOf(kHistoryStatus, outcome, "FAIL");
     char line[512];
     COsString::SStrPrintf(line, sizeof line,
                           "<scan><time>%s</time><status>%s</status><devicetype>%s</devicetype><images>%d</images>"

@@ -3,14 +3,15 @@
 
 #include "dev/module/dev_cdevdevice.h"
 
-#include <cerrno>
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_configtext.h"
+#include "dev/dev_foreign.h"
 #include "dev/module/dev_cdevdevice_command.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
@@ -24,41 +25,41 @@ struct DevTraceTags {
 constexpr DevTraceTags kDevTraceTags[kDevModuleSlots] = {
     {"", ""}, {"DRV2DEV", "DEV2DRV"}, {"DRV2DEVFLATBED", "DEVFLATBED2DRV"}, {"", ""}};
 
-// What a reply's status code means for the session, in the order of EDPSTS. "endofoutput" ends the job here; the image
+// What a reply's status code means for the session. "endofoutput" ends the job here; the image
 // processing has a status of its own for it.
-constexpr EDEVSTS kDevStatusOfCode[] = {
-    DEV_STS_SUCCESS,
-    DEV_STS_FAIL,
-    DEV_STS_BUSY,
-    DEV_STS_CALIBRATIONREQUIRED,
-    DEV_STS_CLEANGUIDES,
-    DEV_STS_COVEROPEN,
-    DEV_STS_CRITICALERROR,
-    DEV_STS_DISCONNECTED,
-    DEV_STS_ECDOCUSTOMLEARNFAIL,
-    DEV_STS_ENDOFMESSAGES,
-    DEV_STS_FAIL,  // endofinput
-    DEV_STS_ENDOFJOB,
-    DEV_STS_ENDOFSHEET,
-    DEV_STS_FAIL,  // invalidstate
-    DEV_STS_LAMPSWARMINGUP,
-    DEV_STS_DOUBLEDOCUMENT,
-    DEV_STS_NOFEEDERFOUND,
-    DEV_STS_NOIMAGEAVAILABLE,
-    DEV_STS_NOPRINTHEADFOUND,
-    DEV_STS_NOTCOMPLETE,
-    DEV_STS_NOTENOUGHCOLOR,
-    DEV_STS_NOTENOUGHPAGES,
-    DEV_STS_NOWHITEPATCHFOUND,
-    DEV_STS_PAPERJAM,
-    DEV_STS_USERACTION,
-    DEV_STS_NOTOWNER,
+constexpr OsRow<EDPSTS, EDEVSTS> kDevStatusOfCode[] = {
+    {DP_STS_SUCCESS, DEV_STS_SUCCESS},
+    {DP_STS_FAIL, DEV_STS_FAIL},
+    {DP_STS_BUSY, DEV_STS_BUSY},
+    {DP_STS_CALIBRATIONREQUIRED, DEV_STS_CALIBRATIONREQUIRED},
+    {DP_STS_CLEANGUIDES, DEV_STS_CLEANGUIDES},
+    {DP_STS_COVEROPEN, DEV_STS_COVEROPEN},
+    {DP_STS_CRITICALERROR, DEV_STS_CRITICALERROR},
+    {DP_STS_DISCONNECTED, DEV_STS_DISCONNECTED},
+    {DP_STS_ECDOCUSTOMLEARNFAIL, DEV_STS_ECDOCUSTOMLEARNFAIL},
+    {DP_STS_ENDOFMESSAGES, DEV_STS_ENDOFMESSAGES},
+    {DP_STS_ENDOFINPUT, DEV_STS_FAIL},
+    {DP_STS_ENDOFOUTPUT, DEV_STS_ENDOFJOB},
+    {DP_STS_ENDOFSHEET, DEV_STS_ENDOFSHEET},
+    {DP_STS_INVALIDSTATE, DEV_STS_FAIL},
+    {DP_STS_LAMPSWARMING, DEV_STS_LAMPSWARMINGUP},
+    {DP_STS_MULTIFEED, DEV_STS_DOUBLEDOCUMENT},
+    {DP_STS_NOFEEDERFOUND, DEV_STS_NOFEEDERFOUND},
+    {DP_STS_NOIMAGEREADY, DEV_STS_NOIMAGEAVAILABLE},
+    {DP_STS_NOPRINTHEADFOUND, DEV_STS_NOPRINTHEADFOUND},
+    {DP_STS_NOTCOMPLETE, DEV_STS_NOTCOMPLETE},
+    {DP_STS_NOTENOUGHCOLOR, DEV_STS_NOTENOUGHCOLOR},
+    {DP_STS_NOTENOUGHPAGES, DEV_STS_NOTENOUGHPAGES},
+    {DP_STS_NOWHITEPATCHFOUND, DEV_STS_NOWHITEPATCHFOUND},
+    {DP_STS_PAPERJAM, DEV_STS_PAPERJAM},
+    {DP_STS_USERACTION, DEV_STS_USERACTION},
+    {DP_STS_NOTOWNER, DEV_STS_NOTOWNER},
 };
-static_assert(std::size(kDevStatusOfCode) == DP_STS_LAST);
+static_assert(OsNamesAll(kDevStatusOfCode, DP_STS_LAST));
 
 EDEVSTS DevStatusOfCode(int code)
 {
-    return code >= 0 && code < DP_STS_LAST ? kDevStatusOfCode[code] : DEV_STS_FAIL;
+    return OsValueOf(kDevStatusOfCode, code, DEV_STS_FAIL);
 }
 
 // After these the scan goes on.
@@ -236,9 +237,8 @@ const char* CDevDevice::ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task, 
     const DevTraceTags& tags = kDevTraceTags[firmware];
     task->SetId(++m_taskid);
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", tags.to, task->GetTaskBuffer(), tags.to);
-    errno = 0;
-    const char* const reply = entry(task->GetTaskBuffer());
-    errno = 0;
+    const char* const reply =
+        DevCallForeign(entry, task->GetTaskBuffer(), [] { OsLogError("The scanner's module crashed..."); });
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", tags.from, reply ? reply : "", tags.from);
     return reply;
 }

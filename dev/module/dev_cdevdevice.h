@@ -83,7 +83,7 @@ public:
     EDEVSTS SetConfig(EDBID_FIRMWARE firmware, EDBID id);
     EDEVSTS GetMeter(EDBID_FIRMWARE firmware, const char* devicetype);
     EDEVSTS SetMeter(EDBID_FIRMWARE firmware, EDBID id, const char* devicetype);
-    void SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype);
+    EDEVSTS SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype);
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE firmware, const char* devicetype);
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE firmware, const char* devicetype);
     EDEVSTS SetConsumableMeter(const char* text);
@@ -127,6 +127,7 @@ private:
     bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
     bool IsOnline(EDBID_FIRMWARE firmware);
     void WaitForFlatbed();
+    EDEVSTS InquireModule(EDBID_FIRMWARE slot);
     EDEVSTS LearnModule(EDBID_FIRMWARE slot);
     // Restarts one of the kept tasks with a command, and sends a finished one.
     void StartCommand(COsXmlTask* task, const char* command);
@@ -157,7 +158,10 @@ private:
     bool m_online[kDevModuleSlots] = {};
     int m_onlinestatus = 2;  // a value of DB_ID_DEVICEONLINE
 
-    bool m_sessionbegun[kDevModuleSlots] = {};
+    // How far each module's session has come. A begin that follows a refused one goes on from there.
+    enum class Stage { None, Incomplete, Begun, Inquired };
+    std::atomic<Stage> m_stage[kDevModuleSlots] = {};
+    bool m_inquiriesmerged = false;
     std::atomic<bool> m_resourcebegun{false};
     std::atomic<bool> m_allowresourcelock{false};
     std::atomic<bool> m_scanbegun{false};

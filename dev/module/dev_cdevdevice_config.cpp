@@ -143,21 +143,21 @@ EDEVSTS CDevDevice::GetSerialNumber(EDBID_FIRMWARE firmware, const char* devicet
     return AskPart(firmware, "getserialnumber", devicetype);
 }
 
-void CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype)
+EDEVSTS CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, EDBID id, const char* devicetype)
 {
-    OS_FORWARD(m_database);
+    OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SendMeterCommand()");
     const bool bydevicetype = m_database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL);
     if (bydevicetype && (!devicetype || !devicetype[0]))
         devicetype = m_database->GetCurrentDeviceType();
     switch (type) {
     case DEV_CMDTYPE_SET:
-        bydevicetype ? SetMeter(firmware, id, devicetype) : SetConfig(firmware, id);
         m_device->SetUpdateMeters(true);
-        return;
-    case DEV_CMDTYPE_GET: bydevicetype ? GetMeter(firmware, devicetype) : GetConfig(firmware, id); return;
+        return bydevicetype ? SetMeter(firmware, id, devicetype) : SetConfig(firmware, id);
+    case DEV_CMDTYPE_GET: return bydevicetype ? GetMeter(firmware, devicetype) : GetConfig(firmware, id);
     }
     OsLogDebugAt(OS_LOG_ERROR, "Device Command Type is undefined! No command was issued. EDEVCMDTYPE...%d", type);
+    return DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::GetCartridgeDetected()

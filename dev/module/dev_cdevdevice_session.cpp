@@ -2,6 +2,7 @@
 // A module's life from the opening to the end of its session, and the scanner's locks. Beginnings and locks go to the
 // feeder scanner first, their ends to the flatbed first.
 
+#include <algorithm>
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
@@ -152,6 +153,8 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
     m_opencomplete = opencomplete;
     m_opencompleteuser = user;
     m_database->SetCurrentLongFromId(DB_ID_FIRMWARE, firmware, false);
+    if (m_stage[firmware] >= Stage::Begun)
+        return CompleteOpen(false, firmware);
 
     const bool buttons = strcmp(m_database->GetSimulate(false)->simulation, "true") != 0 &&
                          m_database->ConfigExists("monitorbuttonevents", DB_CONFIGTARGET_MODEL);
@@ -170,8 +173,8 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
 
     const EDEVSTS status = command.Send(firmware, m_database);
     switch (status) {
-    case DEV_STS_SUCCESS: m_sessionbegun[firmware] = true; return CompleteOpen(false, firmware);
-    case DEV_STS_NOTCOMPLETE: m_sessionbegun[firmware] = true; return status;
+    case DEV_STS_SUCCESS: m_stage[firmware] = Stage::Begun; return CompleteOpen(false, firmware);
+    case DEV_STS_NOTCOMPLETE: m_stage[firmware] = std::max(m_stage[firmware].load(), Stage::Incomplete); return status;
     case DEV_STS_BUSY:
     case DEV_STS_NOTOWNER: return status;
     default: OsLogError("Report status failed from <sessionbegin>...%d", status); return status;
@@ -189,8 +192,8 @@ void CDevDevice::WaitForFlatbed()
     OsLogDebug("CompleteOpen: adf is done waiting for the flatbed...%u", waited);
 }
 
-// Who the scanner is, what it can do, and how it tells of its connection.
-EDEVSTS CDevDevice::LearnModule(EDBID_FIRMWARE slot)
+// Who the scanner is, and what it can do.
+EDEVSTS CDevDevice::InquireModule(EDBID_FIRMWARE slot)
 {
     constexpr struct {
         const char* name;
@@ -205,7 +208,15 @@ EDEVSTS CDevDevice::LearnModule(EDBID_FIRMWARE slot)
             return status;
         }
     }
+    m_stage[slot] = Stage::Inquired;
+    return DEV_STS_SUCCESS;
+}
 
+// That, and how it tells of its connection.
+EDEVSTS CDevDevice::LearnModule(EDBID_FIRMWARE slot)
+{
+    if (const EDEVSTS refusal = m_stage[slot] == Stage::Inquired ? DEV_STS_SUCCESS : InquireModule(slot))
+        return refusal;
     EDEVSTS status = RegisterCallback(
         slot, "connectionchange", slot == kDevFlatbed ? CallBackSetDeviceStatusFlatbed : CallBackSetDeviceStatusAdf, this);
     if (status == DEV_STS_SUCCESS && slot != kDevFlatbed)
@@ -234,7 +245,8 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
 
     // With two modules the last one that comes online does it for both.
     if (GetFirmware() != kDevBothModules || (IsOnline(kDevAdf) && IsOnline(kDevFlatbed))) {
-        if (!m_database->ConfigProcessReportInquiry(nullptr, m_device)) {
+        m_inquiriesmerged = m_inquiriesmerged || m_database->ConfigProcessReportInquiry(nullptr, m_device);
+        if (!m_inquiriesmerged) {
             OsLogSerious("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
             return DEV_STS_FAIL;
         }
@@ -261,9 +273,8 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE firmware, CDevData* data)
             continue;
         if (data)
             data->DestroyOnlineFile(slot);
-        if (!m_sessionbegun[slot])
+        if (m_stage[slot].exchange(Stage::None) == Stage::None)
             continue;
-        m_sessionbegun[slot] = false;
         if (DevCommand command(this, "sessionend"); command)
             command.Exchange(slot);
     }

@@ -3,8 +3,6 @@
 
 #include "dev/processing/dev_cdevziriv.h"
 
-#include <cxxabi.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -12,6 +10,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
+#include "dev/dev_foreign.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
@@ -151,17 +150,7 @@ const char* CDevZiriv::ZuvOrare(COsXmlTask* task, const char* text, bool forward
 // The library may use its reply again at its next call, which another thread may make at any time: the caller gets a copy.
 const char* CDevZiriv::CallLibrary(const char* text)
 {
-    const char* reply;
-    try {
-        errno = 0;
-        reply = m_pod->zuvorare(text);
-        errno = 0;
-    } catch (abi::__forced_unwind&) {
-        throw;
-    } catch (...) {
-        OsLogError("ZIRIV crashed...");
-        return COsXmlTask::ReportStatusFail();
-    }
+    const char* const reply = DevCallForeign(m_pod->zuvorare, text, [] { OsLogError("ZIRIV crashed..."); });
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", m_pod->tagfrom, reply ? reply : "", m_pod->tagfrom);
     if (!reply)
         return nullptr;

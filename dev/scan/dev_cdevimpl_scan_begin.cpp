@@ -150,8 +150,8 @@ void ScanChooseSource(DevImplPod& pod)
         pod.firmwarecurrent = DB_ID_FIRMWARE_ENUM_ADF;
         database->SetScanSource(DB_SCANSOURCE_ADF);
         pod.scan.papersource = !has("inquiryflatbed") || database->IsPapersourceADFSpecific()
-                                   ? static_cast<int>(DB_ID_PAPERSOURCE_ENUM_ADF)
-                                   : DevScanValue(database, DB_ID_PAPERSOURCE);
+                                   ? DB_ID_PAPERSOURCE_ENUM_ADF
+                                   : static_cast<EDBID_PAPERSOURCE>(DevScanValue(database, DB_ID_PAPERSOURCE));
     }
 }
 
@@ -178,7 +178,7 @@ void ScanReadSettings(CDatabase* database, DevScan& scan)
     for (const EDBBIN bin : kScanBins)
         scan.blankpage[bin] = {DevScanValue(database, bin, DB_ID_BLANKPAGESIZE),
                                DevScanValue(database, bin, DB_ID_BLANKPAGECONTENT),
-                               DevScanValue(database, bin, DB_ID_BLANKPAGEMODE)};
+                               static_cast<EDBID_BLANKPAGEMODE>(DevScanValue(database, bin, DB_ID_BLANKPAGEMODE))};
     CDbDatum* const tray = database->Find(DB_ID_PAPERDESTINATION);
     scan.tray = tray && database->GetAccess(tray) != DB_ACCESS_UNDEFINED ? database->GetCurrentLong(tray) : 0;
     scan.imagecachesize = ScanCalculateCacheSize(database, scan.paperondemand);

@@ -202,7 +202,7 @@ int CDevImpl::ScanGetCurrentFeederLoaded(bool scanning)
         return m_pod->devdevice ? m_pod->devdevice->IsFeederLoaded() : kDbFalse;
     };
     const int loaded = ask();
-    m_pod->scan.feederloaded = loaded;
+    m_pod->scan.feederloaded = loaded != DB_ID_FEEDERLOADED_ENUM_FALSE;
     return loaded;
 }
 

@@ -26,15 +26,14 @@ inline constexpr EDEVSTS kDevStopStatus = static_cast<EDEVSTS>(-1);  // what the
 inline constexpr EDEVSTS kDevIfLost = static_cast<EDEVSTS>(-2);  // disconnected when it was stopped for that, else success
 inline constexpr EDEVSTS kDevLastResult = static_cast<EDEVSTS>(-3);  // of the latest call
 
-inline constexpr DevScanEnding kDevEndOfJob = {DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB},
-                               kDevEndStopped = {kDevStopStatus, kDevStopStatus, kDevStopStatus},
-                               kDevEndNeverStarted = {kDevStopStatus, kDevIfLost, kDevIfLost},  // stopped while it waited
-    kDevEndOffline = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED},
-                               kDevEndNoPaper = {DEV_STS_NOMEDIA, DEV_STS_SUCCESS, DEV_STS_SUCCESS},
-                               kDevEndOutputFailed = {kDevLastResult, DEV_STS_SUCCESS,
-                                                      kDevLastResult},  // paper jam, double feed, ...
-    kDevEndStepFailed = {kDevLastResult, kDevLastResult, kDevLastResult},
-                               kDevEndBroken = {DEV_STS_FAIL, DEV_STS_FAIL, DEV_STS_FAIL};
+inline constexpr DevScanEnding kDevEndOfJob = {DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB};
+inline constexpr DevScanEnding kDevEndStopped = {kDevStopStatus, kDevStopStatus, kDevStopStatus};
+inline constexpr DevScanEnding kDevEndNeverStarted = {kDevStopStatus, kDevIfLost, kDevIfLost};  // stopped while it waited
+inline constexpr DevScanEnding kDevEndOffline = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED};
+inline constexpr DevScanEnding kDevEndNoPaper = {DEV_STS_NOMEDIA, DEV_STS_SUCCESS, DEV_STS_SUCCESS};
+inline constexpr DevScanEnding kDevEndOutputFailed = {kDevLastResult, DEV_STS_SUCCESS, kDevLastResult};  // paper jam, ...
+inline constexpr DevScanEnding kDevEndStepFailed = {kDevLastResult, kDevLastResult, kDevLastResult};
+inline constexpr DevScanEnding kDevEndBroken = {DEV_STS_FAIL, DEV_STS_FAIL, DEV_STS_FAIL};
 
 inline bool DevScanHas(const char* report, const char* text)
 {

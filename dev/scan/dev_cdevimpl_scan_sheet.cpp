@@ -36,7 +36,7 @@ bool CDevImpl::DiscardBlankImage(const char* report)
     const DevBlankPage& limits = m_pod->scan.blankpage[bin];
 
     // The scanner may say what it has looked at; else the setting counts.
-    int mode = limits.mode;
+    EDBID_BLANKPAGEMODE mode = limits.mode;
     if (strstr(report, "<blankimagemode>")) {
         const std::string told = DevScanText(report, "blankimagemode");
         if (strcasecmp(told.c_str(), "content") == 0)

@@ -10,6 +10,13 @@
 static constexpr int kScanPaperSeconds = 10;
 static constexpr int kScanPaperPollMs = 250;
 
+// How a scan ends that the module didn't begin. A word that tells the front end to ask again would never end it.
+static const DevScanEnding* ScanEndOfRefusal(EDEVSTS status)
+{
+    const bool again = status == DEV_STS_NOIMAGEAVAILABLE || status == DEV_STS_ENDOFSHEET || status == DEV_STS_USERACTION;
+    return again ? &kDevEndBroken : &kDevEndStepFailed;
+}
+
 void DevScanRun::Run()
 {
     m_pod.events.imageavailablenotified = false;
@@ -20,7 +27,7 @@ void DevScanRun::Run()
     try {
         ending = Scan();
     } catch (const std::exception& error) {
-        // Of the scanner's module, or for want of memory. The front end has to hear of an end all the same.
+        // For want of memory. The front end has to hear of an end all the same.
         OsLogSerious("ScanThread: exception...%s", error.what());
     }
     Finish(*ending);
@@ -57,7 +64,7 @@ DevScanRun::Next DevScanRun::Scan()
 
 DevScanRun::Next DevScanRun::WaitForPaper()
 {
-    if (m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF && m_scan.feederloaded == kDbFalse) {
+    if (m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF && !m_scan.feederloaded) {
         const time_t deadline = COsTime::GetTimeStamp() + kScanPaperSeconds;
         Message(DEV_MSG_WAITFORPAPER, kScanPaperSeconds);
         m_waitmessage = true;
@@ -74,7 +81,7 @@ DevScanRun::Next DevScanRun::WaitForPaper()
                 return &kDevEndOffline;
             }
         }
-        m_scan.feederloaded = kDbTrue;
+        m_scan.feederloaded = true;
         Message(DEV_MSG_CLEAR);
         m_waitmessage = false;
     }
@@ -92,7 +99,7 @@ DevScanRun::Next DevScanRun::BeginModule()
     m_result = m_module.ScanBegin(m_firmware, m_scan.imagecachesize, false);
     if (m_result != DEV_STS_SUCCESS && m_result != DEV_STS_LAMPSWARMINGUP) {
         OsLogError("ScanThread: ScanBegin failed %d...", m_result);
-        return &kDevEndStepFailed;
+        return ScanEndOfRefusal(m_result);
     }
     m_begun = true;
     if (m_result == DEV_STS_LAMPSWARMINGUP)
@@ -148,7 +155,7 @@ DevScanRun::Next DevScanRun::WaitForLamps()
     if (m_result == DEV_STS_SUCCESS)
         return nullptr;
     OsLogError("ScanThread: ScanBegin fail %d...", m_result);
-    return &kDevEndStepFailed;
+    return ScanEndOfRefusal(m_result);
 }
 
 // Other results than woken and time-out come at once, so they mustn't end in a loop without rest.

@@ -15,11 +15,11 @@ class COsThread;
 // Who made an image, and keeps it until its image end.
 enum EDEVPRODUCER : int { DEV_PRODUCER_NONE = 0, DEV_PRODUCER_DEVICE = 1, DEV_PRODUCER_ZIRIV = 2, DEV_PRODUCER_DRVLET = 3 };
 
-// Which images of one camera count as blank. Modes: 1 by size, 2 none, 3 by content.
+// Which images of one camera count as blank.
 struct DevBlankPage {
     int size = 0;
     int content = 0;
-    int mode = 0;
+    EDBID_BLANKPAGEMODE mode = DB_ID_BLANKPAGEMODE_ENUM_NONE;
 };
 
 // Where an image stands in the session. One set counts what the scanner delivers, one what image processing does.
@@ -66,8 +66,8 @@ struct DevScan {
 
     // Chosen by the scan begin
     std::atomic<int> imagecachesize{1};
-    int papersource = 0;     // 3 flatbed, 2 feeder, else the setting's value
-    int useendofsheet = 0;   // not 0: the front end hears when a sheet's images are over
+    EDBID_PAPERSOURCE papersource = DB_ID_PAPERSOURCE_ENUM_ADF;  // feeder or flatbed where that is sure, else the setting
+    int useendofsheet = 0;                                       // not 0: the front end hears when a sheet's images are over
     bool lookahead = false;  // the scanner marks the last image of a sheet; does the flatbed?
     bool lookaheadflatbed = false;
     bool preview = false;
@@ -96,7 +96,7 @@ struct DevScan {
     COsImage* image = nullptr;
 
     std::atomic<int> imagesremaining{0};  // -1: the settings give no number
-    std::atomic<int> feederloaded{1};     // 2 paper, 1 none
+    std::atomic<bool> feederloaded{false};
     // Counted during the scan, settings again after it. -1: the scanner told no number.
     std::atomic<int> printerindex{0};
     std::atomic<int> stampcount{-1};

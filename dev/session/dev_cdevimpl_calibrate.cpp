@@ -48,6 +48,11 @@ EDEVSTS CDevImpl::GetCalibrateStatus()
     return m_pod->calibration.status;
 }
 
+bool CDevImpl::IsCalibrating()
+{
+    return m_pod->calibration.running;
+}
+
 void CDevImpl::SetCalibrateStatus(EDEVSTS status)
 {
     m_pod->calibration.status = status;
@@ -61,7 +66,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
         calibration.status = DEV_STS_FAIL;
         return DEV_STS_FAIL;
     }
-    if (calibration.status == DEV_STS_BUSY)
+    if (calibration.running)
         return DEV_STS_BUSY;
     CalibrateShow(this, DEV_MSG_PROGRESS);
     calibration.ended = false;
@@ -94,22 +99,24 @@ EDEVSTS CDevImpl::CalibrateRun()
     if (!IsOnline())
         return DEV_STS_FAIL;
     OS_FORWARD(calibration.thread, DEV_STS_FAIL);
-    if (calibration.status.exchange(DEV_STS_BUSY) == DEV_STS_BUSY)
+    if (calibration.running.exchange(true))
         return DEV_STS_BUSY;
+    calibration.status = DEV_STS_BUSY;
     calibration.thread->ThreadWait(COsThread::kStopMs);  // the former one has done its work
     if (calibration.thread->Start("DriverCalibrate", OsThreadProcCalibrate, this) == OS_STS_SUCCESS)
         return DEV_STS_SUCCESS;
-    calibration.status = DEV_STS_FAIL;
+    calibration.Finish(DEV_STS_FAIL);
     return DEV_STS_FAIL;
 }
 
 void* CDevImpl::OsThreadProcCalibrate(void* thread)
 {
     CDevImpl* const device = static_cast<CDevImpl*>(static_cast<COsThread*>(thread)->GetArg());
-    if (device)
-        device->CalibrateRunThread();
-    else
+    if (!device) {
         OsLogError("a_pvArg is NULL...");
+        return nullptr;
+    }
+    device->CalibrateRunThread();
     return nullptr;
 }
 
@@ -127,14 +134,11 @@ void CDevImpl::CalibrateRunThread()
     EOSTHREADCMD command = OS_THREADCMD_RUN;
     while (warming() > 0 && (command = calibration.thread->GetCommand()) == OS_THREADCMD_RUN)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-    if (command == OS_THREADCMD_HALT || command == OS_THREADCMD_SHUTDOWN) {
-        calibration.status = DEV_STS_CANCEL;
-        return;
-    }
+    if (command == OS_THREADCMD_HALT || command == OS_THREADCMD_SHUTDOWN)
+        return calibration.Finish(DEV_STS_CANCEL);
     if (command != OS_THREADCMD_RUN) {
         OsLogError("Unrecognized eosthreadcmd...%d", command);
-        calibration.status = DEV_STS_FAIL;
-        return;
+        return calibration.Finish(DEV_STS_FAIL);
     }
 
     const bool testing =
@@ -153,7 +157,7 @@ void CDevImpl::CalibrateRunThread()
                             : run || end                  ? Outcome{DEV_STS_FAIL, DEV_MSG_FAILED}
                                                           : Outcome{DEV_STS_SUCCESS, DEV_MSG_SUCCESS};
     CalibrateShow(this, outcome.message);
-    calibration.status = outcome.status;
+    calibration.Finish(outcome.status);
 }
 
 // Once for each calibration: here, or by the thread.
@@ -166,7 +170,7 @@ EDEVSTS CDevImpl::CalibrateEnd()
     CalibrateShow(this, DEV_MSG_DONE);
     if (calibration.thread)
         calibration.thread->SetCommand(OS_THREADCMD_SHUTDOWN, true);
-    while (calibration.status == DEV_STS_BUSY)
+    while (calibration.running)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
     return calibration.ended.exchange(true) ? DEV_STS_SUCCESS : m_pod->devdevice->CalibrateEnd();
 }

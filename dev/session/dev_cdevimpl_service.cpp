@@ -77,11 +77,21 @@ std::string ServiceGeneral(CDevImpl* device, CDatabase* database)
     return text + "\r\n\r\n" + (about.text ? about.text : "");
 }
 
-std::string ServiceModuleLog(CDevDevice* device, EDBID_FIRMWARE firmware, EDBID_LOG type)
+EDEVSTS ServiceAddModuleLogs(CDevDevice* device, EDBID_FIRMWARE firmware, std::string& report)
 {
-    ServiceLog log(firmware, type);
-    device->GetLog(&log);
-    return ServiceLogText(log);
+    constexpr struct {
+        EDBID_LOG type;
+        const char* heading;
+    } kLogs[] = {{DB_ID_LOG_ENUM_VERSION, "\r\n\r\n[Version]\r\n"}, {DB_ID_LOG_ENUM_ACTIVITY, "\r\n[Log]\r\n"}};
+    for (const auto& [type, heading] : kLogs) {
+        ServiceLog log(firmware, type);
+        if (const EDEVSTS status = device->GetLog(&log)) {
+            OsLogError("GetLog failed...%d", status);
+            return status;
+        }
+        report += heading + ServiceLogText(log);
+    }
+    return DEV_STS_SUCCESS;
 }
 
 // The scanner forgets all this when it is reset, so it counts only when it has reached the disk.
@@ -112,14 +122,14 @@ EDEVSTS CDevImpl::ResetScanner()
     char path[512] = "";
     COsString::SStrPrintf(path, sizeof path, "%s%s.log",
                           g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTMODELDIRECTORY), name);
+    std::string report = ServiceSystem() + ServiceGeneral(this, database);
+    if (const EDEVSTS status = ServiceAddModuleLogs(device, firmware, report))
+        return status;
     COsFile file;
     if (file.Open(path, OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         OsLogError("Fail to open file %s", path);
         return DEV_STS_FAIL;
     }
-    const std::string report = ServiceSystem() + ServiceGeneral(this, database) + "\r\n\r\n[Version]\r\n" +
-                               ServiceModuleLog(device, firmware, DB_ID_LOG_ENUM_VERSION) + "\r\n[Log]\r\n" +
-                               ServiceModuleLog(device, firmware, DB_ID_LOG_ENUM_ACTIVITY);
     if (const EOSSTS status = ServiceWrite(file, report)) {
         OsLogError("Fail to write file %s...%d", path, status);
         return DEV_STS_FAIL;

@@ -19,6 +19,12 @@
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_cosxml.h"
 
+// Somebody else has the scanner: nothing is wrong with it, and a later begin may work.
+static bool SessionIsTaken(EDEVSTS status)
+{
+    return status == DEV_STS_BUSY || status == DEV_STS_NOTOWNER;
+}
+
 EDEVSTS CDevImpl::SessionBegin(DevMessageProc messageproc, bool, COsThread*)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
@@ -62,7 +68,7 @@ EDEVSTS CDevImpl::BeginSessions()
     EDEVSTS status;
     if (loaded == kDevBothModules) {
         status = BeginBothSessions();
-        if (status == DEV_STS_FAIL)
+        if (status == DEV_STS_FAIL || SessionIsTaken(status))
             return status;
     } else if (loaded == kDevAdf || loaded == kDevFlatbed) {
         status = device->SessionBegin(m_pod->messageproc, static_cast<EDBID_FIRMWARE>(loaded), CompleteOpenCallback, this);
@@ -85,16 +91,20 @@ EDEVSTS CDevImpl::BeginSessions()
 }
 
 // The flatbed first, because the feeder's open waits for it. Without the flatbed the feeder works alone. Only a plain
-// failure counts as one here.
+// failure makes the flatbed drop out.
 EDEVSTS CDevImpl::BeginBothSessions()
 {
     CDevDevice* const device = m_pod->devdevice;
-    if (HasFlatbed() && device->SessionBegin(m_pod->messageproc, kDevFlatbed, CompleteOpenCallback, this) == DEV_STS_FAIL) {
+    const EDEVSTS flatbed =
+        HasFlatbed() ? device->SessionBegin(m_pod->messageproc, kDevFlatbed, CompleteOpenCallback, this) : DEV_STS_SUCCESS;
+    if (SessionIsTaken(flatbed))
+        return flatbed;
+    if (flatbed == DEV_STS_FAIL) {
         OsLogError("SessionBegin failed for the flatbed...%d", DEV_STS_FAIL);
         DropFlatbed();
     }
     const EDEVSTS status = device->SessionBegin(m_pod->messageproc, kDevAdf, CompleteOpenCallback, this);
-    if (status == DEV_STS_FAIL) {
+    if (status == DEV_STS_FAIL || SessionIsTaken(status)) {
         OsLogError("SessionBegin failed for the adf...%d", status);
         return status;
     }

@@ -52,29 +52,33 @@ struct Value {
                database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) != DB_ID_PREVIEWMODE_ENUM_TRUE;
     }
 
+    // The command that caused the call answers with the scanner's first refusal.
+    EOSSTS Record(EDEVSTS status) const
+    {
+        if (!refused)
+            device->SetDeviceStatusCallback(status);
+        refused = refused || status != DEV_STS_SUCCESS;
+        return OS_STS_SUCCESS;
+    }
+
     CDevImpl* device;
     CDevDevice* host;
     CDatabase* database;
     CDbDatum* datum;
     EDBID id;
+    mutable bool refused = false;
 };
 
-EOSSTS ValueGet(const Value& value, EDBID_FIRMWARE firmware, bool record)
+EOSSTS ValueGet(const Value& value, EDBID_FIRMWARE firmware)
 {
     const DpDeviceExchange exchange(value.database);
-    const EDEVSTS status = value.host->GetConfig(firmware, value.id);
-    if (record)
-        value.device->SetDeviceStatusCallback(status);
-    return OS_STS_SUCCESS;
+    return value.Record(value.host->GetConfig(firmware, value.id));
 }
 
-EOSSTS ValueSet(const Value& value, bool record)
+EOSSTS ValueSet(const Value& value)
 {
     const DpDeviceExchange exchange(value.database);
-    const EDEVSTS status = value.host->SetConfig(value.database->GetFirmware(), value.id);
-    if (record)
-        value.device->SetDeviceStatusCallback(status);
-    return OS_STS_SUCCESS;
+    return value.Record(value.host->SetConfig(value.database->GetFirmware(), value.id));
 }
 
 // Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
@@ -90,37 +94,37 @@ EOSSTS GetMagnification(const Value& value)
 {
     if (!value.IsIdle(kValueGet) || value.database->GetFirmware() != kDevAdf)
         return OS_STS_SUCCESS;
-    return ValueGet(value, kDevAdf, true);
+    return ValueGet(value, kDevAdf);
 }
 
 EOSSTS SetMagnification(const Value& value)
 {
-    return value.MayTalk(kValueSet) ? ValueSet(value, true) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSet) ? ValueSet(value) : OS_STS_SUCCESS;
 }
 
 EOSSTS GetIndexing(const Value& value)
 {
-    return value.IsIdle(kValueGetIndex) ? ValueGet(value, kDevAdf, true) : OS_STS_SUCCESS;
+    return value.IsIdle(kValueGetIndex) ? ValueGet(value, kDevAdf) : OS_STS_SUCCESS;
 }
 
 EOSSTS SetIndexing(const Value& value)
 {
-    return value.MayTalk(kValueSetIndex) ? ValueSet(value, false) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSetIndex) ? ValueSet(value) : OS_STS_SUCCESS;
 }
 
 EOSSTS GetImageAddress(const Value& value)
 {
-    return value.IsIdle(kValueGetAddress) ? ValueGet(value, kDevAdf, true) : OS_STS_SUCCESS;
+    return value.IsIdle(kValueGetAddress) ? ValueGet(value, kDevAdf) : OS_STS_SUCCESS;
 }
 
 EOSSTS GetTime(const Value& value)
 {
-    return value.IsIdle(kValueGet) ? ValueGet(value, value.database->GetFirmware(), false) : OS_STS_SUCCESS;
+    return value.IsIdle(kValueGet) ? ValueGet(value, value.database->GetFirmware()) : OS_STS_SUCCESS;
 }
 
 EOSSTS SetPaperSource(const Value& value)
 {
-    return value.MayTalk(kValueSetByUser) ? ValueSet(value, true) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSetByUser) ? ValueSet(value) : OS_STS_SUCCESS;
 }
 
 // Feeder and flatbed accessory save power together.
@@ -128,9 +132,9 @@ EOSSTS SetPowerSaving(const Value& value)
 {
     if (!value.MayTalk(kValueSetByUser))
         return OS_STS_SUCCESS;
-    value.host->SetConfig(kDevAdf, value.id);
+    value.Record(value.host->SetConfig(kDevAdf, value.id));
     if (value.device->HasFlatbed())
-        value.host->SetConfig(kDevFlatbed, value.id);
+        value.Record(value.host->SetConfig(kDevFlatbed, value.id));
     return OS_STS_SUCCESS;
 }
 
@@ -141,10 +145,10 @@ EOSSTS SetPowerOff(const Value& value)
         return OS_STS_SUCCESS;
     const EDBID_FIRMWARE former = value.database->GetEdbidFirmwareForceDownload();
     value.database->SetEdbidFirmwareForceDownload(kDevAdf);
-    value.host->SetConfig(kDevAdf, value.id);
+    value.Record(value.host->SetConfig(kDevAdf, value.id));
     if (value.device->HasFlatbed()) {
         value.database->SetEdbidFirmwareForceDownload(kDevFlatbed);
-        value.host->SetConfig(kDevFlatbed, value.id);
+        value.Record(value.host->SetConfig(kDevFlatbed, value.id));
     }
     value.database->SetEdbidFirmwareForceDownload(former);
     return OS_STS_SUCCESS;
@@ -158,8 +162,7 @@ EOSSTS GetSerialNumber(const Value& value)
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
     const char* const devicetype = ValueDeviceType(database);
-    value.device->SetDeviceStatusCallback(devicetype ? value.host->GetSerialNumber(firmware, devicetype)
-                                                     : value.host->GetConfig(firmware, value.id));
+    value.Record(devicetype ? value.host->GetSerialNumber(firmware, devicetype) : value.host->GetConfig(firmware, value.id));
     const char* number = DevConfigText(database, "serialnumber");
     if (!number[0])
         number = "00000000";
@@ -177,15 +180,14 @@ EOSSTS SetSerialNumber(const Value& value)
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
     const char* const devicetype = ValueDeviceType(database);
-    value.device->SetDeviceStatusCallback(devicetype ? value.host->SetSerialNumber(firmware, devicetype)
-                                                     : value.host->SetConfig(firmware, value.id));
+    value.Record(devicetype ? value.host->SetSerialNumber(firmware, devicetype) : value.host->SetConfig(firmware, value.id));
     return OS_STS_SUCCESS;
 }
 
 EOSSTS Meter(const Value& value, EDEVCMDTYPE type)
 {
     const DpDeviceExchange exchange(value.database);
-    value.host->SendMeterCommand(value.database->GetFirmware(), type, value.id, nullptr);
+    value.Record(value.host->SendMeterCommand(value.database->GetFirmware(), type, value.id, nullptr));
     return OS_STS_SUCCESS;
 }
 
@@ -222,7 +224,7 @@ EOSSTS MovePart(const Value& value)
         value.datum->GetCurrentLongNoCallback() == DevCycleOf(value.id))
         return OS_STS_SUCCESS;
     const DpDeviceExchange exchange(value.database);
-    value.host->DiagnosticRun(value.database->GetFirmware(), value.id);
+    value.Record(value.host->DiagnosticRun(value.database->GetFirmware(), value.id));
     return OS_STS_SUCCESS;
 }
 
@@ -339,12 +341,15 @@ EDEVSTS CDevImpl::GetConsumableMeters(char** text)
 EDEVSTS CDevImpl::ClearMeters()
 {
     CDatabase* const database = m_pod->database;
+    SetDeviceStatusCallback(DEV_STS_SUCCESS);
     if (CDbDatum* const firstscan = database->Find(DB_ID_METERFIRSTSCAN))
         firstscan->ForceCurrentString("");
     for (const EDBID meter : {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
-                              DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY})
-        if (CDbDatum* const datum = database->IsIdSupported(meter) ? database->Find(meter) : nullptr)
+                              DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
+        CDbDatum* const datum = database->IsIdSupported(meter) ? database->Find(meter) : nullptr;
+        if (datum && GetDeviceStatusCallback() == DEV_STS_SUCCESS)
             datum->ForceCurrentLong(0);
+    }
     // Nothing is sent to a scanner that has gone.
-    return IsOnline() ? DEV_STS_SUCCESS : DEV_STS_DISCONNECTED;
+    return IsOnline() ? GetDeviceStatusCallback() : DEV_STS_DISCONNECTED;
 }

@@ -8,10 +8,17 @@
 class COsThread;
 
 struct DevCalibration {
-    std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};
-    std::atomic<bool> ended{false};       // calibrateend has been sent
-    std::atomic<long long> lampready{0};  // seconds since 1970
+    std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};  // busy while it runs, and when the scanner was
+    std::atomic<bool> running{false};                   // the thread has work to do
+    std::atomic<bool> ended{false};                     // calibrateend has been sent
+    std::atomic<long long> lampready{0};                // seconds since 1970
     COsThread* thread = nullptr;
+
+    void Finish(EDEVSTS outcome)
+    {
+        status = outcome;
+        running = false;
+    }
 };
 
 // The value that keeps a part of the scanner moving while diagnostics are open.

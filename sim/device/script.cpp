@@ -83,6 +83,7 @@ Script Script::Read()
             words >> answer.command >> answer.status;
             if (int times; words >> times)
                 answer.times = times;
+            words >> answer.after;
             script.answers.push_back(answer);
         } else if (word == "pad") {
             ScriptPad pad = {.command = "", .bytes = 0, .times = -1};
@@ -112,7 +113,7 @@ void Script::ReadAgain()
 std::string Script::TakeAnswer(const std::string& command)
 {
     for (ScriptAnswer& answer : answers) {
-        if (answer.command != command || answer.times == 0)
+        if (answer.command != command || answer.times == 0 || answer.after-- > 0)
             continue;
         answer.times -= answer.times > 0;
         return answer.status;

@@ -18,6 +18,7 @@
 //     after 100 button 2        a panel button, 100 ms after the driver asked for buttons
 //     after 100 disconnected    and "connected", after it asked for the connection
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
+//     answer setconfig fail 1 2   once, after it has been answered twice
 //     answer getoutput exception 1  the module throws one
 //     pad ziriv.setinput 40000 1  the reply is that many bytes longer, once
 //     pieces 3                  image processing sends each reply in three pieces
@@ -55,6 +56,7 @@ struct ScriptAnswer {
     std::string command;
     std::string status;
     int times;  // -1: always
+    int after = 0;
 };
 
 struct ScriptPad {

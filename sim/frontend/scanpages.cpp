@@ -4,10 +4,9 @@
 //     scanpages DRIVER.so [--set id=value]... [--profile NAME] [--out FOLDER]
 //
 // Everything goes through one function: a task document in, a reply document out. An image stays in a file or shared block
-// that the reply names, until imageend gives it back. A reply's text stays until the next call, whichever thread makes that:
-// threads take turns. Only "get" of the "eventlist" and "scanrequeststop" may come beside another command; their replies
-// stay until the next of these two. After interfaceclose the library has to be unloaded; loaded anew, it can be opened
-// again.
+// that the reply names, until imageend gives it back. A reply's text stays until the same thread's next call. One command
+// runs at a time; only "get" of the "eventlist" and "scanrequeststop" get through beside it. After interfaceclose the
+// library has to be unloaded; loaded anew, it can be opened again. docs/applications.md tells the rest.
 
 #include <dlfcn.h>
 #include <fcntl.h>

@@ -63,6 +63,16 @@ TEST_F(Session, RefusesATaskThatIsNotOneKnownCommand)
     EXPECT_STREQ(DriverEntry("this is no task"), DriverEntry("<task"));
 }
 
+TEST_F(Session, TakesAProfilesNameOnlyAsAName)
+{
+    Open();
+    EXPECT_EQ(Status("create", "<id>profile</id><text><![CDATA[<interfaceclose/>]]></text>"), "success");
+    EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "value"), "<interfaceclose/>");
+    for (const char* const command : {"create", "rename", "destroy"})
+        for (const char* const name : {"<value>Name</value>", "<text>a]]>b</text>"})
+            EXPECT_EQ(Status(command, std::string("<id>profile</id>") + name), "badvalue") << command << name;
+}
+
 TEST_F(Session, ChangesSettings)
 {
     Open();
@@ -251,6 +261,7 @@ TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
 TEST_F(Session, WakesAFrontEndForEachImage)
 {
     constexpr int kMuchLongerThanASheetMs = 10000;
+    setenv("ZOR_FORCEAUTOSCAN", "1", 1);  // else getoutput waits for each sheet, and never finds the queue empty
     module.SetScript("sheet\npause 100\nsheets 3\npause 100\n");
     const std::string name = Element(Send("interfaceopen", "<callername>test</callername>"), "eventname");
     ASSERT_EQ(Status("sessionbegin"), "success");
