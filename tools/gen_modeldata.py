@@ -2,6 +2,7 @@
 """Writes everything that is derived from the catalogue in db/data: headers, lists for the compiler, resources.
 
     gen_modeldata.py OUTPUT_FOLDER MODEL_FOLDER
+    gen_modeldata.py --docs                      writes docs/settings.md
 
 MODEL_FOLDER receives the files that are installed with the demonstration model, laid out as below the brand's folder.
 
@@ -13,8 +14,8 @@ from pathlib import Path
 
 sys.dont_write_bytecode = True
 
-from modeldata import headers, model, resources, sources  # noqa: E402
-from modeldata.catalogue import Catalogue  # noqa: E402
+from modeldata import guide, headers, model, resources, sources  # noqa: E402
+from modeldata.catalogue import ROOT, Catalogue  # noqa: E402
 
 
 def write(path, content):
@@ -27,8 +28,14 @@ def write(path, content):
 
 
 def main():
-    output = Path(sys.argv[1])
     catalogue = Catalogue()
+    settings = ROOT / "docs" / "settings.md"
+    if sys.argv[1] == "--docs":
+        return write(settings, guide.settings(catalogue))
+    if settings.read_text(encoding="utf-8") != guide.settings(catalogue):
+        sys.exit("docs/settings.md is out of date: run tools/gen_modeldata.py --docs")
+
+    output = Path(sys.argv[1])
     write(output / "os/built/os_coslocale.h", headers.locale_header(catalogue))
     write(output / "os/built/os_coslocale_rows.inc", headers.locale_rows(catalogue))
     write(output / "os/built/os_brand.h", headers.brand_header(catalogue))

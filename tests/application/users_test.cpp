@@ -1,0 +1,79 @@
+// A computer with several users, installed as an administrator does it, and real processes of theirs.
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+
+#include "tests/support/common/installation.h"
+
+namespace {
+
+class Users : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can act as other users";
+        const std::string install = SUITE_SOURCE_DIR "/tools/install_tree --without-service " SUITE_BUILD_DIR " ";
+        ASSERT_EQ(system((install + m_installation.Brand() + " >/dev/null").c_str()), 0);
+        std::filesystem::copy_file(SUITE_BUILD_DIR "/scanpages", m_installation.Opt("/scanpages"));
+    }
+
+    // In the data folder, where there is one.
+    bool Run(const std::string& user, const std::string& command) const
+    {
+        const std::string as = "timeout 60 setpriv --reuid " + user + " --regid nogroup --clear-groups sh -c ";
+        return system(("cd " + m_installation.Var() + " 2>/dev/null; ZOR_USERNAME=" + user + " " + as + "'" + command + "'")
+                          .c_str()) == 0;
+    }
+    bool Scan(const std::string& user, const std::string& folder = "scans-$ZOR_USERNAME") const
+    {
+        return Run(user, m_installation.Opt("/scanpages ") + m_installation.Opt("/zor_pilvo/lib/driver.so") + " --out " +
+                             folder + " >/dev/null");
+    }
+
+    OsTestInstallation m_installation;
+};
+
+TEST_F(Users, EachScansRightAfterTheInstallation)
+{
+    for (const char* const user : {"nobody", "daemon", "root", "nobody"})
+        EXPECT_TRUE(Scan(user)) << user;
+
+    std::filesystem::remove_all(m_installation.Var());
+    EXPECT_FALSE(Scan("nobody", "/"));
+    EXPECT_NE(OsTestInstallation::Read("/tmp/zor.log").find("can't be made...<" + m_installation.Var() + ">"),
+              std::string::npos);
+}
+
+TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
+{
+    const std::string secret = m_installation.Opt("/private/secret");
+    OsTestInstallation::Write(secret, "secret");
+    chmod(secret.c_str(), 0600);
+    ASSERT_TRUE(Scan("nobody"));
+
+    // A link in the place of every file, then of every folder; and pipes where files are read.
+    const std::string plants[] = {
+        "for f in $(find zor_pilvo common -type f) $(echo zor_pilvo/data/*)/online; do ln -sf " + secret + " $f; done",
+        "mkdir -p common/debug; mkfifo zor_pilvo/profiles/a.profile common/debug/zor_pilvo_debug.ini",
+        "for f in zor_pilvo/data/* zor_pilvo/profiles; do rm -rf $f; ln -s " + m_installation.Opt("/private") + " $f; done",
+    };
+    for (const std::string& plant : plants) {
+        ASSERT_TRUE(Run("nobody", plant));
+        EXPECT_TRUE(Scan("root")) << plant;
+        EXPECT_TRUE(Scan("daemon")) << plant;
+        struct stat status {};
+        stat(secret.c_str(), &status);
+        EXPECT_EQ(status.st_mode & 07777, 0600U);
+        EXPECT_EQ(status.st_uid, 0U);
+        EXPECT_EQ(OsTestInstallation::Read(secret), "secret");
+        const std::filesystem::directory_iterator entries(m_installation.Opt("/private"));
+        EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+    }
+}
+
+}  // namespace
