@@ -170,14 +170,16 @@ bool COsSocketImpl::ConnectWithin(int descriptor, const sockaddr_in& address, in
     int error = connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0 ? 0 : errno;
     if (error == EINPROGRESS || error == EAGAIN || error == EINTR) {
         const SocketDeadline deadline(timeout);
-        pollfd wait = {descriptor, POLLOUT, 0};
+        pollfd waits[] = {{descriptor, POLLOUT, 0}, {m_descriptorWakeRead.Get(), POLLIN, 0}};
         int ready;
         do
-            ready = poll(&wait, 1, deadline.Left());
+            ready = poll(waits, std::size(waits), deadline.Left());
         while (ready < 0 && errno == EINTR);
         socklen_t size = sizeof(error);
         if (ready == 0)
             error = ETIMEDOUT;
+        else if (waits[1].revents)
+            error = ECANCELED;
         else if (ready < 0 || getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0)
             error = errno;
     }
