@@ -105,8 +105,11 @@ void COsUsbImpl::CloseFully()
     SetConnection(OS_USBCONNECTION_CLOSED);
     if (!pod.m_oOsUsbOpen.u8EventChannel)
         pod.m_oOsUsbOpen = {};
-    pod.m_blHasInquiry = false;  // the next open may be of another scanner
+    // The next open may be of another scanner.
+    pod.m_blHasInquiry = false;
     pod.m_szLockMode.clear();
+    if (pod.m_posfileDeviceLock)
+        pod.m_posfileDeviceLock.emplace();
     m_posusbinfo = nullptr;
     OsLogDebug("usb>>> closing osusb: we are completely closed...");
 }

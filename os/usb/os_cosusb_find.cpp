@@ -28,6 +28,11 @@ bool UsbLacksTarget(const OsUsbFind* found)
     return !found;
 }
 
+bool UsbIsPresent(const OsUsbInfo& entry)
+{
+    return entry.eosusbstate == OS_USBSTATE_FOUND || entry.eosusbstate == OS_USBSTATE_OPEN;
+}
+
 // That entry or the next one of the group; any one without a group.
 OsUsbInfo* UsbSkipToGroup(COsUsbProbe& probe, OsUsbInfo* entry, const char* group)
 {
@@ -135,9 +140,13 @@ const char* UsbWireName(const OsUsbFind& entry, int tls)
 void COsUsbImpl::AdoptEntry(const OsUsbInfo& entry)
 {
     const std::lock_guard lock(m_mutexEntry);
-    if (&entry != &m_osusbinfo)
-        m_osusbinfo = entry;
     m_posusbinfo = &m_osusbinfo;
+    if (&entry == &m_osusbinfo)
+        return;
+    m_osusbinfo = entry;
+    // A lock before the open waits only for a scanner that is connected.
+    if (UsbIsPresent(entry))
+        m_osusbinfo.eosusbconnection = OS_USBCONNECTION_CONNECTED;
 }
 
 OsUsbInfo COsUsbImpl::CopyEntry()
@@ -255,8 +264,7 @@ EOSSTS COsUsbImpl::CopyOsUsbFindFromOsUsbInfo(OsUsbFind* found, OsUsbInfo* entry
     OsUsbSetText(found->szDeviceFileName, entry->szDeviceFileName);
     OsUsbSetText(found->szMdnsName, entry->szMdnsName);
     OsUsbSetText(found->szFlatbedIntegrated, entry->szFlatbedIntegrated);
-    const bool there = entry->eosusbstate == OS_USBSTATE_FOUND || entry->eosusbstate == OS_USBSTATE_OPEN;
-    found->eosusbconnection = there ? OS_USBCONNECTION_CONNECTED : OS_USBCONNECTION_DISCONNECTED;
+    found->eosusbconnection = UsbIsPresent(*entry) ? OS_USBCONNECTION_CONNECTED : OS_USBCONNECTION_DISCONNECTED;
     UsbLogFound(*found);
     return OS_STS_SUCCESS;
 }

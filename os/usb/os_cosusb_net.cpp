@@ -139,6 +139,8 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
     const bool lockpipe = pipe == OS_USBPIPE_LOCKOUT || pipe == OS_USBPIPE_LOCKIN;
     const std::string name = std::string("UsbPipe") + row.name + (pod.m_aiPort[row.partner] == port ? "Out" : "");
     const OsUsbSockets::Share socket = std::make_shared<OsUsbPipeSocket>(OsUsbIsOutPipe(pipe));
+    // In the spare slot a close can end its waits, and no transfer gets it before the echo.
+    pod.m_sockets.Put(OS_USBPIPE_UNDEFINED, socket);
     const EOSSTS connected = NetConnect(socket->socket, row, address, porttext, name, m_osusbinfo.eossockettls, m_turns);
     if (connected != OS_STS_SUCCESS) {
         if (lockpipe)
@@ -149,8 +151,6 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
         return OS_STS_BUSY;
     }
 
-    // In the spare slot a close can end the wait for the echo, and no transfer gets the socket before it.
-    pod.m_sockets.Put(OS_USBPIPE_UNDEFINED, socket);
     const unsigned echotimeout = OsUsbWantsEcho() ? OsUsbSetting(row.timeouts.echo) : 0;
     const EOSSTS echoed =
         echotimeout ? OsUsbEcho(socket->socket, echo, row.word, echotimeout, /*ping=*/false) : OS_STS_SUCCESS;

@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t kSsidOctets = sizeof(OsUsbSsidName::au8Octets);
 constexpr int kPcidLockMs = 5000;
+constexpr size_t kPcidLength = 36;
 
 bool SsidIsTooBig(std::string_view text, size_t most)
 {
@@ -115,10 +116,14 @@ const char* COsUsb::GetPcidFilePath()
 
 void OsUsbReadPcid(const char* path, char (&pcid)[kOsUsbPcidSize])
 {
+    char* text = nullptr;
+    const bool read = VelReadFile(path, &text, /*quiet=*/true) == OS_STS_SUCCESS;
+    const OsPtr<char> owner(text);
+    OsUsbSetText(pcid, text);
+    pcid[strcspn(pcid, "\r\n")] = '\0';
+    // Everybody can write the file, and its text goes into tasks and requests.
     GUID guid;
-    *pcid = '\0';
-    const bool read = VelReadFile(path, reinterpret_cast<char**>(pcid), /*quiet=*/true, sizeof(pcid)) == OS_STS_SUCCESS;
-    const bool valid = read && COsString::StrToGuid(&guid, pcid, /*a_blBraces=*/false);
+    const bool valid = COsString::StrToGuid(&guid, pcid, /*a_blBraces=*/false) && strlen(pcid) == kPcidLength;
     if (read && !valid) {
         COsFile::Delete(path, OS_FILETYPE_FILE);
         OsLogError("Bad pcid (we'll try to make a new one)...<%s>", pcid);

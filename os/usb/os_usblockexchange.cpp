@@ -117,6 +117,7 @@ EOSSTS OsUsbLockExchange::Pass(bool reconnect, OsUsbIds* reported)
         TakeInquiry(reply);
     m_pod.m_blResourceLocked = true;  // so that the scanner hears of it when a pipe fails
     if (m_network && ConnectDataPipes() != OS_STS_SUCCESS) {
+        m_pod.m_blHasInquiry = false;  // it may have other ports by now
         m_transport.DeviceUnlock(/*force=*/true);
         return OS_STS_BUSY;
     }
