@@ -1,0 +1,145 @@
+// A network scanner that leaves, comes back, or moves to another wire.
+
+#include <future>
+
+#include "tests/usb/transport.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class Connection : public testing::Test {
+protected:
+    void Open(const OsTestScanner::Options& options, bool listen = true)
+    {
+        m_scanner.emplace(m_installation, options);
+        if (options.usb)
+            m_scanner->Do("unplug usb");
+        m_services.emplace();
+        m_client.emplace();
+        if (listen)
+            m_client->Listen();
+        ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+        ASSERT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
+    }
+    // Written in place, as the service does.
+    void ChangeList(const std::string& old = "", const std::string& by = "")
+    {
+        std::string list = OsTestInstallation::Read(m_scanner->ListFile());
+        for (size_t at = 0; !old.empty() && (at = list.find(old, at)) != list.npos; at += by.size())
+            list.replace(at, old.size(), by);
+        COsFile::WriteFile(m_scanner->ListFile().c_str(), list.c_str());
+    }
+
+    OsTestInstallation m_installation;
+    std::optional<OsTestScanner> m_scanner;
+    std::optional<TransportServices> m_services;
+    std::optional<TransportClient> m_client;
+};
+
+class ConnectionOfTwoWires : public Connection {
+protected:
+    static void SetUpTestSuite() { OsTestScanner::Preload(); }
+};
+
+TEST_F(Connection, TheOwnerHearsOnceThatItLeftAndOnceThatItIsBack)
+{
+    Open({.net = true});
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    read.wait_for(std::chrono::milliseconds(50));
+    m_scanner->Do("unplug");
+    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_NE(read.get(), OS_STS_SUCCESS);
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+
+    m_scanner->Do("plug");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    EXPECT_TRUE(m_client->Works());
+    ChangeList();
+    EXPECT_THAT(m_client->Changes(3), ElementsAre(2, 1, 3));
+    EXPECT_EQ(m_client->usb.IsLocked(), 1);
+}
+
+TEST_F(Connection, APowerCutThatNoListTellsIsNoticedAndOutlived)
+{
+    Open({.net = true});
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    m_scanner->Kill();
+    EXPECT_THAT(read.get(), testing::AnyOf(OS_STS_PROCESSEXITED, OS_STS_OFFLINE));
+    EXPECT_LT(TransportMs([&] { m_client->usb.Unlock(); }), 1000);
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    m_scanner->Start();
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, AChangeOfTheListLeavesAnOwnerWithoutCallbackHisLock)
+{
+    Open({.net = true}, /*listen=*/false);
+    ChangeList(".local", ".other");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return OsUsbHas(m_client->Read(OS_USBIOCTL_DEVICEINFO, 8192).data, ".other"); }));
+    EXPECT_EQ(m_client->usb.IsLocked(), 1);
+}
+
+TEST_F(Connection, ACallbackThatRefusesTheScannerLeavesItDisconnectedAndFree)
+{
+    Open({.net = true});
+    m_client->usb.Close(/*disconnectonly=*/true, __FILE__, __LINE__);
+    m_client->usb.Unlock();
+    // It may use the transport, also for a transfer that fails.
+    const auto refuse = [](void* record) {
+        auto& client = *static_cast<TransportClient*>(static_cast<OsUsbCallback*>(record)->pvArg);
+        EXPECT_TRUE(client.Works());
+        return client.Read(OS_USBIOCTL_BULKIN, 1, /*timeout=*/10).status;
+    };
+    m_client->usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, refuse, &*m_client);
+    EXPECT_EQ(m_client->Write(OS_USBIOCTL_MGROUT, "x"), OS_STS_OFFLINE);
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    m_client->Listen();
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, AMoveThatCannotBeOpenedIsNotToldAsAReturn)
+{
+    Open({.net = true});
+    m_scanner->Do("lock notowner 1");
+    ChangeList("ether>", "wifi>");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    EXPECT_THAT(m_client->Changes(), ElementsAre(2));
+    ChangeList();
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_TRUE(m_client->Works());
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "WIFI");
+}
+
+TEST_F(Connection, ACloseDoesNotWaitForAMove)
+{
+    Open({.net = true});
+    m_scanner->Do("lock waking 100");
+    ChangeList("ether>", "wifi>");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock: waking..."); }));
+    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_OFFLINE);
+    EXPECT_LT(TransportMs([&] { m_client.reset(); }), 1000);
+}
+
+TEST_F(ConnectionOfTwoWires, TransfersGoOnWhenTheListMovesItToUsbAndBack)
+{
+    Open({.usb = true, .net = true});
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    read.wait_for(std::chrono::milliseconds(100));
+    m_scanner->Do("plug usb");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_EQ(read.get(), OS_STS_OFFLINE);
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
+    EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_client->Works());
+
+    m_scanner->Do("unplug usb");
+    EXPECT_THAT(m_client->Changes(4), ElementsAre(2, 1, 2, 1));
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
+    EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_client->Works());
+}
+
+}  // namespace
