@@ -103,7 +103,8 @@ void NetworkRow(const char* work, int times, const char* target, const std::func
         best[0] = std::min(best[0], ours());
         best[1] = std::min(best[1], plain());
     }
-    printf("%-36s %9.3f ms, plain %9.3f ms: %.2f times (%s)\n", work, best[0] / times, best[1] / times, best[0] / best[1], target);
+    printf("%-36s %9.3f ms, plain %9.3f ms: %.2f times (%s)\n", work, best[0] / times, best[1] / times, best[0] / best[1],
+           target);
 }
 
 void NetworkIdleRow()
@@ -135,7 +136,8 @@ TEST(Transport, Network)
     const auto transfer = [&](EOSUSBIOCTL operation, size_t size) {
         ASSERT_EQ(usb.Ioctl(operation, nullptr, 0, buffer.data(), size, nullptr, 0), OS_STS_SUCCESS);
     };
-    const auto row = [&](const char* work, int times, int per, const char* target, const std::string& line, auto ours, auto theirs) {
+    const auto row = [&](const char* work, int times, int per, const char* target, const std::string& line, auto ours,
+                         auto theirs) {
         const auto locked = [&](auto lock, auto side, auto unlock) {
             lock();
             if (!line.empty())
@@ -144,15 +146,18 @@ TEST(Transport, Network)
             unlock();
             return ms;
         };
-        NetworkRow(work, per, target, [&] { return locked([&] { usb.Lock(0); }, ours, [&] { usb.Unlock(); }); },
-                   [&] { return locked([&] { plain.Lock(); }, theirs, [&] { plain.Unlock(); }); });
+        NetworkRow(
+            work, per, target, [&] { return locked([&] { usb.Lock(0); }, ours, [&] { usb.Unlock(); }); },
+            [&] { return locked([&] { plain.Lock(); }, theirs, [&] { plain.Unlock(); }); });
     };
 
-    row("read 256 MiB in frames of 1 MiB", kNetworkStream / buffer.size(), 1, "at most 1.11",
+    row(
+        "read 256 MiB in frames of 1 MiB", kNetworkStream / buffer.size(), 1, "at most 1.11",
         "stream imagefront " + std::to_string(kNetworkStream), [&] { transfer(OS_USBIOCTL_IMAGEFRONT, buffer.size()); },
         [&] { plain.Read(Pipe::ImageFront); });
     constexpr int kTrips = 2000;
-    row("200 bytes there and back", kTrips, kTrips, "at most 1.5", "",
+    row(
+        "200 bytes there and back", kTrips, kTrips, "at most 1.5", "",
         [&] {
             transfer(OS_USBIOCTL_MGROUT, kNetworkMessage);
             transfer(OS_USBIOCTL_MGRIN, kNetworkMessage);
@@ -162,9 +167,10 @@ TEST(Transport, Network)
             plain.Read(Pipe::MgrIn);
         });
     constexpr int kLocks = 20;
-    NetworkRow("Lock and Unlock", kLocks, "at most 2, and below 10 ms",
-               [&] { return NetworkMs(kLocks, [&] { EXPECT_EQ(usb.Lock(0) + usb.Unlock(), 0); }); },
-               [&] { return NetworkMs(kLocks, [&] { plain.Lock(), plain.Unlock(); }); });
+    NetworkRow(
+        "Lock and Unlock", kLocks, "at most 2, and below 10 ms",
+        [&] { return NetworkMs(kLocks, [&] { EXPECT_EQ(usb.Lock(0) + usb.Unlock(), 0); }); },
+        [&] { return NetworkMs(kLocks, [&] { plain.Lock(), plain.Unlock(); }); });
 
     usb.Lock(0);
     NetworkIdleRow();

@@ -144,10 +144,13 @@ EOSSTS COsUsbImpl::DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, 
 // The pipe's connection, for which the scanner is locked again when there is none. It may still be null after a success.
 EOSSTS COsUsbImpl::SocketOf(EOSUSBPIPE pipe, OsUsbSockets::Share& socket)
 {
-    if ((socket = m_pod->m_sockets.Get(pipe)))
-        return OS_STS_SUCCESS;
     // The lock exchange connects its own pipes.
-    if ((pipe == OS_USBPIPE_LOCKIN || pipe == OS_USBPIPE_LOCKOUT) && m_vpvLockDevice.IsMine())
+    const bool exchange = (pipe == OS_USBPIPE_LOCKIN || pipe == OS_USBPIPE_LOCKOUT) && m_vpvLockDevice.IsMine();
+    // Not the sockets of another thread's lock or reconnection, which that one may be about to close.
+    const OsUsbHold settled(m_vpvLockDevice);
+    if (settled && (socket = m_pod->m_sockets.Get(pipe)))
+        return OS_STS_SUCCESS;
+    if (!settled || exchange)
         return OS_STS_OFFLINE;
     const EOSSTS opened = OpenSocketAndDeviceLock(nullptr, /*lockports=*/true);
     if (opened == OS_STS_SUCCESS)

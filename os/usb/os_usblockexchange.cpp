@@ -121,6 +121,9 @@ EOSSTS OsUsbLockExchange::Pass(bool reconnect, OsUsbIds* reported)
         m_transport.DeviceUnlock(/*force=*/true);
         return OS_STS_BUSY;
     }
+    // An armed interrupt thread has ended with the last connection.
+    if (m_network && m_pod.m_lIsOpen)
+        m_transport.StartInterruptThread();
     return OS_STS_SUCCESS;
 }
 

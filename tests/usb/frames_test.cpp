@@ -32,7 +32,10 @@ protected:
         m_client.Listen();
         ASSERT_EQ(m_client.Open(kFramesInterruptPipe), OS_STS_SUCCESS);
     }
-    void Raw(const std::string& pipe, const std::string& bytes) { m_scanner.Do("raw " + pipe + " " + OsTestScanner::Hex(bytes)); }
+    void Raw(const std::string& pipe, const std::string& bytes)
+    {
+        m_scanner.Do("raw " + pipe + " " + OsTestScanner::Hex(bytes));
+    }
     EOSSTS Arm(TransportClient& client)
     {
         return client.usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, m_packet.data(), m_packet.size(), nullptr, 0);
@@ -90,7 +93,8 @@ TEST_F(Frames, ABadHeaderOrACancelLosesTheConnectionUntilTheNextTransfer)
 TEST_F(Frames, ARetryRecordTriesAgainOnANewConnection)
 {
     int32_t record[2] = {3, 0};
-    m_client.usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, reinterpret_cast<unsigned char*>(record), sizeof(record), nullptr, 0, nullptr, 0);
+    m_client.usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, reinterpret_cast<unsigned char*>(record), sizeof(record), nullptr, 0,
+                       nullptr, 0);
     auto read = std::async([&] { return m_client.Read(OS_USBIOCTL_BULKIN, 30); });
     Raw("bulkin", FramesHeader(4));
     m_client.Changes(1);

@@ -63,7 +63,8 @@ TEST(Reach, AStaticAddressIsIdentifiedAndOpenedByItsName)
     EXPECT_TRUE(client.Works());
 
     char name[64];
-    EXPECT_EQ(COsUsb::GetDnsName("", OS_USBWIRE_STATICIP, "127.3.4.5", name, sizeof(name), OS_SOCKETTLS_OFF), OS_STS_SUCCESS);
+    EXPECT_EQ(COsUsb::GetDnsName("", OS_USBWIRE_STATICIP, "127.3.4.5", name, sizeof(name), OS_SOCKETTLS_OFF),
+              OS_STS_SUCCESS);
     EXPECT_STREQ(name, "scan1.test");
 }
 

@@ -17,10 +17,11 @@ protected:
 
 TEST_F(Transport, ReadsADescriptionWithOrWithoutItsRoot)
 {
-    std::string content = "<configuration>1</configuration><alternate>258</alternate>"
-                          "<pipe><eosusbpipe>os_usbpipe_lockout</eosusbpipe><endpoint>5</endpoint>"
-                          "<flag>OS_USBPIPEFLAGS_PAUSE</flag><flag>16</flag><flag>what</flag><socketport>5000</socketport></pipe>"
-                          "<pipe><eosusbpipe>what</eosusbpipe></pipe>";
+    std::string content =
+        "<configuration>1</configuration><alternate>258</alternate>"
+        "<pipe><eosusbpipe>os_usbpipe_lockout</eosusbpipe><endpoint>5</endpoint>"
+        "<flag>OS_USBPIPEFLAGS_PAUSE</flag><flag>16</flag><flag>what</flag><socketport>5000</socketport></pipe>"
+        "<pipe><eosusbpipe>what</eosusbpipe></pipe>";
     for (int i = 0; i < 40; ++i)
         content += "<pipe><eosusbpipe>1</eosusbpipe><endpoint>255</endpoint></pipe>";
     COsUsb usb;
@@ -43,7 +44,8 @@ TEST_F(Transport, WalksTheConfiguredAndTheSimulatedDevices)
     COsUsb usb;
     OsUsbFind found{};
     EXPECT_EQ(usb.Init(18, devices.c_str(), nullptr, nullptr), OS_STS_FAIL);
-    ASSERT_EQ(usb.Init(OS_USBWIRE_USB, devices.c_str(), "<simulation>true</simulation><mdl>Demo 1000</mdl>", nullptr), OS_STS_SUCCESS);
+    ASSERT_EQ(usb.Init(OS_USBWIRE_USB, devices.c_str(), "<simulation>true</simulation><mdl>Demo 1000</mdl>", nullptr),
+              OS_STS_SUCCESS);
     EXPECT_EQ(usb.FindNextConnected(&found, nullptr), OS_STS_FAIL);
     EXPECT_EQ(usb.FindFirstConstraint(&found), OS_STS_SUCCESS);
     EXPECT_EQ(found.eosusbconnection, OS_USBCONNECTION_DISCONNECTED);
@@ -60,7 +62,9 @@ TEST_F(Transport, AnnouncesAFlatbedAsLongAsItLives)
     COsResource* opened = nullptr;
     const OsPtr<char> text(COsUsb::DeviceConfig(nullptr, false, &opened));
     const std::unique_ptr<COsResource> resource(opened);
-    const auto announced = [this] { return OsUsbHas(OsTestInstallation::Read(m_installation.Var("/common/pnp.list")), "fb0"); };
+    const auto announced = [this] {
+        return OsUsbHas(OsTestInstallation::Read(m_installation.Var("/common/pnp.list")), "fb0");
+    };
     {
         const COsUsb unknown(resource.get(), "fb0", "Other", "77");
         EXPECT_FALSE(announced());
