@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 
+#include "os/config/os_coscfgimpl.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_monitorhabits.h"
 #include "tests/support/common/command.h"
@@ -23,6 +24,7 @@ protected:
             "<arguments><uniquename>zor_pilvo</uniquename><entity>application</entity><loglevel>0</loglevel></arguments>";
         m_installation.AddModel();
         m_services.emplace();
+        strcpy(s_osservicesdrvletinfo.szModelDirectoryReal, "zor_pilvo");
         Set(OS_CFGTAG_FORCERECONENCTIONSTART, "0");  // no buttons are watched
         m_lists = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/";
         m_filters = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS) + "/";

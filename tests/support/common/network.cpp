@@ -37,10 +37,12 @@ void NetworkAwait(OsTestCommand& peer, const char* words)
 
 OsTestNetwork::OsTestNetwork()
 {
-    NetworkMust(unshare(CLONE_NEWNET | CLONE_NEWNS | CLONE_NEWIPC), "unshare");
-    NetworkMust(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), "private mounts");
     const std::string resolver = std::filesystem::weakly_canonical("/etc/resolv.conf");
-    NetworkMust(mount("tmpfs", "/run", "tmpfs", 0, "mode=755"), "/run");
+    if (!getenv("ZOR_SANDBOX")) {  // which has all this already
+        NetworkMust(unshare(CLONE_NEWNET | CLONE_NEWNS | CLONE_NEWIPC), "unshare");
+        NetworkMust(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), "private mounts");
+        NetworkMust(mount("tmpfs", "/run", "tmpfs", 0, "mode=755"), "/run");
+    }
 
     const std::string own = resolver.starts_with("/run/") ? resolver : "/run/resolv.conf";
     OsTestInstallation::Write(own, "nameserver 127.0.0.1\n");

@@ -97,7 +97,7 @@ OsTestSandbox::OsTestSandbox(bool hurried)
     setenv("ZOR_USERNAME", kUser.c_str(), 1);
     if (!hurried)
         return;
-    setenv("ZOR_DEBUG", "1", 1);
+    setenv("ZOR_DEBUG", "3", 1);  // details, and a library that is loaded again keeps its log
     for (const auto& [name, value] : kSandboxHurried)
         Set(name, value);
 }
@@ -181,7 +181,9 @@ OsTestSandbox::Running OsTestSandbox::StartService(const std::string& user)
 OsTestSandbox::Running OsTestSandbox::StartWatcher(const std::string& user)
 {
     Running watcher = Start(user, {kWatchScanner, kDriver});
-    EXPECT_TRUE(watcher->WaitFor("watching\n")) << watcher->Output();
+    // A scanner that is there already is told of before that word.
+    EXPECT_TRUE(OsTestWaitUntil([&] { return watcher->Output().find("watching\n") != std::string::npos; }))
+        << watcher->Output();
     return watcher;
 }
 

@@ -1,0 +1,148 @@
+// The real service, the real connection program and an application, on a computer of their own: scanners come and go.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "tests/support/common/network.h"
+#include "tests/support/sandbox/sandbox.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+using Box = OsTestSandbox;
+const std::string kListingAddress = "127.3.4.5";
+
+bool ListingLacks(const std::string& file, const std::string& text)
+{
+    return OsTestWaitUntil([&] { return Box::Read(file).find(text) == std::string::npos; });
+}
+
+void ListingPair(const Box::Words& options, int expected = 0)
+{
+    Box::Words words = {Box::kConnect};
+    words.insert(words.end(), options.begin(), options.end());
+    std::string output;
+    ASSERT_EQ(Box::Run(Box::kUser, words, &output), expected) << output;
+}
+
+TEST(Listing, FollowsAUsbScannerAndTheNextOneOfItsModel)
+{
+    Box box;
+    box.StartScanner({"--usb"});
+    const auto service = box.StartService();
+    const auto application = box.StartWatcher();
+    for (const std::string serial : {"10000001", "10000002", "10000001"}) {
+        ASSERT_TRUE(application->WaitFor("connected\n"));
+        EXPECT_TRUE(box.WaitForText(Box::kPnpList, serial));
+        EXPECT_TRUE(box.WaitForText(Box::kLists + "usb.list", serial));
+        box.Tell("unplug");
+        ASSERT_TRUE(application->WaitFor("disconnected\n"));
+        EXPECT_TRUE(ListingLacks(Box::kPnpList, serial) && ListingLacks(Box::kLists + "usb.list", serial));
+        box.Tell(serial == "10000001" ? "set SerialNum 10000002" : "set SerialNum 10000001");
+        box.Tell("plug");
+    }
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    EXPECT_TRUE(application->WaitFor("disconnected\n"));
+    EXPECT_FALSE(std::filesystem::exists(Box::kPnpList));
+    EXPECT_THAT(box.Find("/usr/bin/udevadm"), testing::IsEmpty());
+}
+
+TEST(Listing, OutlivesAServiceThatIsKilled)
+{
+    Box box;
+    box.StartScanner({"--usb"});
+    auto service = box.StartService();
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    service->Stop(SIGKILL);
+    EXPECT_TRUE(application->WaitFor("disconnected\n", 2000));
+    ASSERT_TRUE(std::filesystem::exists(Box::kOnline));
+    service = box.StartService();
+    EXPECT_TRUE(application->WaitFor("connected\n"));
+}
+
+class ListingByAddress : public testing::TestWithParam<bool> {};
+
+TEST_P(ListingByAddress, HasAPairedScannerWhileItIsSwitchedOn)
+{
+    Box box;
+    box.StartScanner(GetParam() ? Box::Words{"--net", kListingAddress, "--tls"} : Box::Words{"--net", kListingAddress});
+    const auto service = box.StartService();
+    ListingPair({"-n", "7f030405"});
+    EXPECT_THAT(box.Read(Box::kPnpList), HasSubstr("<staticip>"));
+    EXPECT_TRUE(box.WaitForText(Box::kLists + "net.list", kListingAddress));
+    EXPECT_THAT(box.Find("/usr/bin/avahi-browse"), testing::IsEmpty());
+
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    box.Tell("unplug");
+    ASSERT_TRUE(application->WaitFor("disconnected\n"));
+    box.Tell("set SerialNum 10000002");
+    box.Tell("plug");
+    ASSERT_TRUE(box.WaitForLog("rerun the connection tool"));
+    EXPECT_THAT(box.Read(Box::kPnpList), Not(HasSubstr("<device>")));
+    box.Tell("set SerialNum 10000001");
+    EXPECT_TRUE(application->WaitFor("connected\n"));
+    EXPECT_EQ(service->Stop(SIGTERM, 2000), 0);
+}
+INSTANTIATE_TEST_SUITE_P(Tls, ListingByAddress, testing::Bool());
+
+TEST(Listing, HasAPairedScannerWhileItAnnouncesItself)
+{
+    Box box;
+    box.Set("ForceMonitorMask", "3");  // its address isn't asked
+    OsTestNetwork network;
+    network.StartDiscovery();
+    box.StartScanner({"--net", kListingAddress});
+    box.Tell("set ETH0_IP_MODE DHCP");
+    const auto stranger =
+        network.Announce("scan2", "scan2", "127.3.4.6", {"sn=10000002", "vid=0xfeed", "pid=0x1000", "lockportin=5001"});
+    auto announcement = network.Announce("scan1");
+    const auto service = box.StartService();
+    ListingPair({"-n", kListingAddress});
+    EXPECT_THAT(box.Read(Box::kPnpList), testing::AllOf(HasSubstr("<ether>"), HasSubstr(kListingAddress)));
+
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    announcement.clear();
+    ASSERT_TRUE(application->WaitFor("disconnected\n"));
+    announcement = network.Announce("scan1");
+    EXPECT_TRUE(application->WaitFor("connected\n"));
+    EXPECT_THAT(box.Read(Box::kPnpList), Not(HasSubstr("10000002")));
+    EXPECT_EQ(service->Stop(SIGTERM, 2000), 0);
+}
+
+TEST(Listing, LearnsAScannersAddressOverUsb)
+{
+    Box box;
+    box.StartScanner({"--usb", "--net", kListingAddress});
+    const auto service = box.StartService();
+    ListingPair({"-n", "127.3.4.6"}, 254);
+    ListingPair({"-u"});
+    EXPECT_THAT(box.Read(Box::kFilter), HasSubstr(kListingAddress));
+    box.Tell("unplug usb");
+    EXPECT_TRUE(box.WaitForText(Box::kPnpList, "<staticip>"));
+}
+
+TEST(Listing, DoesNotPairAScannerThatBelongsToAnotherComputer)
+{
+    Box box;
+    box.StartScanner({"--net", kListingAddress});
+    box.Tell("set UserMode SINGLE");
+    box.Tell("owner 12345678-1234-1234-1234-123456789012");
+    const auto service = box.StartService();
+    ListingPair({"-n", kListingAddress}, 249);
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(box.WaitForLog("disabled (not owner)"));
+    EXPECT_THAT(application->Output(), Not(HasSubstr("connected")));
+}
+
+}  // namespace
