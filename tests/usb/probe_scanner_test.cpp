@@ -106,8 +106,8 @@ TEST(ProbeScanner, TheSharedListFindsItOnceItIsAnnounced)
     ASSERT_EQ(test.Chosen(), "10000001");
 
     const OsUsbInfo& found = *test.probe->GetFirst();
-    EXPECT_TRUE(COsUsb::Ping(found.szAddress, atoi(found.szLockPortOut), atoi(found.szLockPortIn), /*tries=*/1, /*timeout=*/5000,
-                             nullptr, nullptr, 0, /*lognotfound=*/true, OS_SOCKETTLS_OFF, "zor_pilvo"));
+    EXPECT_TRUE(COsUsb::Ping(found.szAddress, atoi(found.szLockPortOut), atoi(found.szLockPortIn), /*tries=*/1,
+                             /*timeout=*/5000, nullptr, nullptr, 0, /*lognotfound=*/true, OS_SOCKETTLS_OFF, "zor_pilvo"));
 }
 
 }  // namespace
