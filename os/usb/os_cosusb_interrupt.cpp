@@ -17,11 +17,6 @@ constexpr int kInterruptEndingMs = 1000;
 constexpr int kInterruptOfflineMs = 500;
 constexpr std::chrono::milliseconds kInterruptCancelTime(5000);
 
-bool InterruptIsSelf(COsThread* thread)
-{
-    return thread && thread->GetState() == OS_THREADSTATE_RUNNING && thread->GetId() == COsThread::GetThreadId();
-}
-
 void InterruptTrace(const unsigned char* data, size_t size)
 {
     if (!OsLogIsDebug())
@@ -44,7 +39,7 @@ EOSSTS COsUsbImpl::StartInterruptThread()
     OsUsbPod& pod = *m_pod;
     std::unique_lock lock(pod.m_mutexInterrupt);
     if (COsThread* former = pod.m_posthreadInterrupt) {
-        if (!pod.m_blInterruptEnded || InterruptIsSelf(former))
+        if (!pod.m_blInterruptEnded || OsUsbIsCallingThread(former))
             return OS_STS_SUCCESS;
         // It may still be telling the owner of its error, and wait there for a lock that we hold.
         pod.m_posthreadInterrupt = nullptr;
@@ -80,7 +75,7 @@ void COsUsbImpl::StopInterruptThread()
     OsUsbPod& pod = *m_pod;
     std::unique_lock lock(pod.m_mutexInterrupt);
     // From its own callback: it ends on its return, and the next open or the destructor deletes it.
-    if (InterruptIsSelf(pod.m_posthreadInterrupt)) {
+    if (OsUsbIsCallingThread(pod.m_posthreadInterrupt)) {
         pod.m_posthreadInterrupt->SetCommand(OS_THREADCMD_HALT, /*wake=*/false);
         return;
     }
@@ -135,7 +130,7 @@ void COsUsbImpl::CancelInterruptRequest()
     }
     pod.m_posusblink->transfers.RequestCancel(OS_USBPIPE_INTERRUPT);
     std::unique_lock lock(pod.m_mutexInterrupt);
-    if (!pod.m_posthreadInterrupt || InterruptIsSelf(pod.m_posthreadInterrupt))
+    if (!pod.m_posthreadInterrupt || OsUsbIsCallingThread(pod.m_posthreadInterrupt))
         return;
     pod.m_posthreadInterrupt->SetEvent(1);
     OsLogDebugAt(OS_LOG_DEVICEIO, "usb>>> waiting for the interrupt to cancel");

@@ -19,6 +19,11 @@ constexpr int kLinkRetryMs = 10;
 
 }  // namespace
 
+bool OsUsbIsCallingThread(COsThread* thread)
+{
+    return thread && thread->GetState() == OS_THREADSTATE_RUNNING && thread->GetId() == COsThread::GetThreadId();
+}
+
 // ---- What both ports do alike ----
 
 bool OsUsbPort::LogText(int result)
@@ -293,14 +298,9 @@ void OsUsbPlugEvents::Push(OsUsbPlugEvent event)
     m_thread.SetEvent(1);
 }
 
-bool OsUsbPlugEvents::IsOwnThread()
-{
-    return m_thread.GetState() == OS_THREADSTATE_RUNNING && m_thread.GetId() == COsThread::GetThreadId();
-}
-
 EOSSTS OsUsbPlugEvents::Start()
 {
-    if (IsOwnThread())
+    if (OsUsbIsCallingThread(&m_thread))
         return m_thread.SetCommand(OS_THREADCMD_RUN, /*wake=*/false);
     if (m_thread.GetCommand() != OS_THREADCMD_RUN)
         m_thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);
@@ -309,7 +309,7 @@ EOSSTS OsUsbPlugEvents::Start()
 
 void OsUsbPlugEvents::Stop()
 {
-    if (IsOwnThread())
+    if (OsUsbIsCallingThread(&m_thread))
         m_thread.SetCommand(OS_THREADCMD_HALT, /*wake=*/false);
     else
         m_thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);

@@ -12,6 +12,8 @@
 #include "os/core/os_costhread.h"
 #include "os/usb/os_usbport.h"
 
+bool OsUsbIsCallingThread(COsThread* thread);  // false for null
+
 // Lets a thread wait for a transfer that ends on a thread of the library. Every thread may call.
 class OsUsbTransfers {
 public:
@@ -87,7 +89,6 @@ public:
 
 private:
     static void* Run(void* thread);
-    bool IsOwnThread();
 
     const Handler m_handler;
     std::mutex m_mutex;
