@@ -1,6 +1,8 @@
 // What a transport decides and answers without a scanner: its USB library, its resets, and its values.
 
+#include "os/files/os_library.h"
 #include "os/usb/os_clibusb.h"
+#include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "tests/support/framework/devicelibrary.h"
 #include "tests/usb/transport.h"
@@ -66,6 +68,27 @@ TEST_F(Choices, WithoutItsLibraryATransportFindsNothing)
     setenv("ZOR_USELIBUSB", "0", 1);
     EXPECT_NE(TransportClient().Open(), OS_STS_SUCCESS);
     EXPECT_TRUE(m_installation.IsLogged("dlopen for openusb failed...</usr/local/lib/libopenusb.so>"));
+}
+
+TEST_F(Choices, TheServiceTakesTheLibopenusbThatIsLoadedOrElseTheNewest)
+{
+    const auto library = [this](const std::string& version) {
+        return m_installation.Opt("/zor_" + version + "/lib/openusb/libopenusb.so");
+    };
+    for (const std::string version : {"1", "3", "2"}) {
+        OsTestInstallation::Write(library(version) + "." + version, OsTestInstallation::Read(SUITE_BUILD_DIR "/openusb/libopenusb.so"));
+        std::filesystem::create_symlink("libopenusb.so." + version, library(version));
+    }
+    TransportServices::Set(OS_CFGTAG_APPLICATION, "velmond");
+    {
+        const COpenUsb newest;
+        EXPECT_TRUE(m_installation.IsLogged("openusb...<" + library("3") + ".3>"));
+    }
+    std::filesystem::remove(library("3"));
+    OsLibrary loaded;
+    ASSERT_TRUE(loaded.Open(library("1")));
+    const COpenUsb shared;
+    EXPECT_TRUE(m_installation.IsLogged("openusb...<" + library("1") + ".1>"));
 }
 
 // A simulated device needs no library, and has its transfers answered by a callback.
