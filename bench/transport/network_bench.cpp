@@ -4,10 +4,10 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <map>
 #include <thread>
 
+#include "bench/transport/rows.h"
 #include "os/core/os_guards.h"
 #include "sim/scanner/pipes.h"
 #include "tests/usb/transport.h"
@@ -86,27 +86,6 @@ private:
     int32_t m_lockid = 0;
 };
 
-double NetworkMs(int times, const std::function<void()>& work)
-{
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < times; ++i)
-        work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-// Each side says how long its round took; the best rounds count.
-void NetworkRow(const char* work, int times, const char* target, const std::function<double()>& ours,
-                const std::function<double()>& plain)
-{
-    double best[] = {ours(), plain()};
-    for (int round = 0; round < 8; ++round) {
-        best[0] = std::min(best[0], ours());
-        best[1] = std::min(best[1], plain());
-    }
-    printf("%-36s %9.3f ms, plain %9.3f ms: %.2f times (%s)\n", work, best[0] / times, best[1] / times, best[0] / best[1],
-           target);
-}
-
 void NetworkIdleRow()
 {
     rusage before;
@@ -142,11 +121,11 @@ TEST(Transport, Network)
             lock();
             if (!line.empty())
                 scanner.Do(line);
-            const double ms = NetworkMs(times, side);
+            const double ms = BenchMs(times, side);
             unlock();
             return ms;
         };
-        NetworkRow(
+        BenchRow(
             work, per, target, [&] { return locked([&] { usb.Lock(0); }, ours, [&] { usb.Unlock(); }); },
             [&] { return locked([&] { plain.Lock(); }, theirs, [&] { plain.Unlock(); }); });
     };
@@ -167,14 +146,14 @@ TEST(Transport, Network)
             plain.Read(Pipe::MgrIn);
         });
     constexpr int kLocks = 20;
-    NetworkRow(
+    BenchRow(
         "Lock and Unlock", kLocks, "at most 2, and below 10 ms",
-        [&] { return NetworkMs(kLocks, [&] { EXPECT_EQ(usb.Lock(0) + usb.Unlock(), 0); }); },
-        [&] { return NetworkMs(kLocks, [&] { plain.Lock(), plain.Unlock(); }); });
+        [&] { return BenchMs(kLocks, [&] { EXPECT_EQ(usb.Lock(0) + usb.Unlock(), 0); }); },
+        [&] { return BenchMs(kLocks, [&] { plain.Lock(), plain.Unlock(); }); });
 
     usb.Lock(0);
     NetworkIdleRow();
-    printf("%-36s %9.3f ms (below 50)\n", "close and destroy", NetworkMs(1, [&] { client.reset(); }));
+    printf("%-36s %9.3f ms (below 50)\n", "close and destroy", BenchMs(1, [&] { client.reset(); }));
 }
 
 }  // namespace
