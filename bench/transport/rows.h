@@ -16,7 +16,7 @@ inline double BenchMs(int times, const std::function<void()>& work)
 
 // Each side says how long its round took; the best rounds count.
 inline void BenchRow(const char* work, int times, const char* target, const std::function<double()>& ours,
-                const std::function<double()>& plain, int rounds = 9)
+                     const std::function<double()>& plain, int rounds = 9)
 {
     double best[] = {ours(), plain()};
     for (int round = 1; round < rounds; ++round) {

@@ -76,7 +76,8 @@ TEST_F(Choices, TheServiceTakesTheLibopenusbThatIsLoadedOrElseTheNewest)
         return m_installation.Opt("/zor_" + version + "/lib/openusb/libopenusb.so");
     };
     for (const std::string version : {"1", "3", "2"}) {
-        OsTestInstallation::Write(library(version) + "." + version, OsTestInstallation::Read(SUITE_BUILD_DIR "/openusb/libopenusb.so"));
+        OsTestInstallation::Write(library(version) + "." + version,
+                                  OsTestInstallation::Read(SUITE_BUILD_DIR "/openusb/libopenusb.so"));
         std::filesystem::create_symlink("libopenusb.so." + version, library(version));
     }
     TransportServices::Set(OS_CFGTAG_APPLICATION, "velmond");
