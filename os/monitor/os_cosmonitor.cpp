@@ -265,6 +265,12 @@ void COsMonitor::MonitorStop()
     OsMonitorRecord& record = *m_record;
     // The files of a monitor that never started are those of a service that may be running.
     if (std::exchange(record.serving, false)) {
+        // Before the lists go: a channel that is just opening its scanner would wait for them.
+        record.ForEachCache("COsMonitor::MonitorStop", [](COsMonitorCache& cache) {
+            cache.ReconnectionStop();
+            cache.CleanupButtonMonitoring(nullptr);
+            return true;
+        });
         s_blOsDeviceListUpdateFileArmed = false;
         COsTime::Sleep(kLastWritesMs, OS_UNIT, __LINE__);
         record.online->SetOffline();
