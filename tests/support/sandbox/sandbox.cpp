@@ -147,7 +147,7 @@ void OsTestSandbox::Set(const std::string& name, const std::string& value)
 
 void OsTestSandbox::UseLegacyModel()
 {
-    fs::copy(SUITE_BUILD_DIR "/legacy", kLibraries, fs::copy_options::overwrite_existing);
+    fs::copy(SUITE_BUILD_DIR "/legacy", kLibraries, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
 }
 
 // ---- Programs ----

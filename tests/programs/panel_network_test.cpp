@@ -1,0 +1,75 @@
+// The buttons of a scanner that is paired over the network.
+
+#include "tests/programs/panel.h"
+
+namespace {
+
+struct NetworkKind {
+    const char* name;
+    bool announced;  // else only its static address is known
+    bool tls;
+    const char* server;
+};
+
+void PrintTo(const NetworkKind& kind, std::ostream* out)
+{
+    *out << kind.name;
+}
+
+class NetworkPanel : public Panel, public testing::WithParamInterface<NetworkKind> {};
+
+TEST_P(NetworkPanel, APressStartsTheProgramAlsoAfterTheScannerWasOff)
+{
+    const NetworkKind& kind = GetParam();
+    StartScanner(kind.tls ? Words{"--net", kAddress, "--tls"} : Words{"--net", kAddress});
+    if (kind.announced)
+        Announce();
+    const Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    Write("/etc/hosts", Read("/etc/hosts") + kAddress + " scan1.local\n", kRoot);  // as the system's mDNS module would
+    ASSERT_TRUE(WaitForLog(std::string("req <GET> <") + kind.server + "/api/scanner/event"));
+    EXPECT_TRUE(WaitForText(kPnpList, kind.announced ? "<ether>" : "<staticip>"));
+    EXPECT_TRUE(PressStartsOnce());
+
+    const Running application = StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    Tell("unplug");
+    m_announcement.clear();
+    ASSERT_TRUE(application->WaitFor("disconnected\n"));
+    EXPECT_TRUE(OsTestWaitUntil([] { return Read(kPnpList).find("<device>") == std::string::npos; }));
+    const auto on = [&] {
+        Tell("plug");
+        if (kind.announced)
+            Announce();
+    };
+    ASSERT_TRUE(PollsAfter(on, kind.server));
+    EXPECT_TRUE(PressStartsOnce());
+    EXPECT_TRUE(application->WaitFor("connected\n") && application->WaitFor("button 1\n"));
+}
+
+// No certificate can match the name that a scanner announces.
+const NetworkKind kNetworkKinds[] = {
+    {"Static", false, false, "http://127.3.4.5"},
+    {"StaticTls", false, true, "https://127.3.4.5"},
+    {"Announced", true, false, "http://127.3.4.5"},
+    {"AnnouncedTls", true, true, "http://scan1.local"},
+};
+INSTANTIATE_TEST_SUITE_P(, NetworkPanel, testing::ValuesIn(kNetworkKinds));
+
+TEST_F(Panel, UsbTakesOverFromTheNetworkWhileItIsPluggedIn)
+{
+    StartScanner({"--usb", "--net", kAddress});
+    Tell("unplug usb");
+    const Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    ASSERT_TRUE(WaitForRegistration());
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(PollsAfter([&] { Tell("plug usb"); }));
+        EXPECT_TRUE(PressStartsOnce());
+        ASSERT_TRUE(PollsAfter([&] { Tell("unplug usb"); }, "http://" + kAddress));
+        EXPECT_TRUE(PressStartsOnce());
+    }
+    EXPECT_EQ(Starts(), 4);
+}
+
+}  // namespace

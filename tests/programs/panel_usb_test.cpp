@@ -1,0 +1,114 @@
+// The buttons of a scanner on USB, whose lock the service holds while it waits for a press.
+
+#include <filesystem>
+
+#include "tests/programs/panel.h"
+
+namespace {
+
+class UsbPanel : public Panel {
+protected:
+    void Begin(const std::string& user = kUser)
+    {
+        StartScanner({"--usb"}, user);
+        m_service = StartService(user);
+        ASSERT_TRUE(WaitForRegistration("\"Text\":\"To%20my%20desk\""));
+    }
+
+    static bool HasPages(const std::string& folder)
+    {
+        return std::filesystem::exists(folder) && !std::filesystem::is_empty(folder);
+    }
+
+    Running m_service;
+};
+
+TEST_F(UsbPanel, APressStartsTheUsersProgramWhichScans)
+{
+    const std::string scan = Script("scan", kScanPages + " " + kDriver + " --out \"$1\"\n" + m_note + " $? \"$2\"");
+    BindButtons({{1, m_note, {}, "To my desk"}, {2, scan, {"/tmp/pages", "two words"}}});
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const Running application = StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+
+    ASSERT_TRUE(PressStartsOnce("press 2"));
+    EXPECT_EQ(Read(kRan), "anna /home/anna 0 two words\n");
+    EXPECT_TRUE(HasPages("/tmp/pages"));
+    EXPECT_TRUE(application->WaitFor("button 2\n"));
+
+    Tell("press 5");  // isn't bound
+    EXPECT_TRUE(PressStartsOnce());
+    EXPECT_TRUE(application->WaitFor("button 1\n"));
+
+    // By hand, and under another name.
+    std::filesystem::create_symlink(kScanPages, "/run/bin/myscan");
+    std::string output;
+    EXPECT_EQ(Run(kUser, {"/run/bin/myscan", kDriver, "--out", "/tmp/byhand"}, &output), 0) << output;
+    EXPECT_TRUE(HasPages("/tmp/byhand"));
+    EXPECT_TRUE(PressStartsOnce());
+
+    BindButtons({{3, m_note, {}, "Changed"}});
+    ASSERT_TRUE(WaitForRegistration("Changed"));
+    EXPECT_TRUE(PressStartsOnce("press 3"));
+    EXPECT_EQ(Starts(), 4);
+}
+
+TEST_F(UsbPanel, AServiceOfRootStartsItAsTheUserWhoCanInterruptIt)
+{
+    BindButtons({{1, Script("signals", m_note + " $(grep SigBlk /proc/$$/status)"), {}, "To my desk"}});
+    ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
+    ASSERT_TRUE(PressStartsOnce());
+    EXPECT_EQ(Read(kRan), "anna /home/anna SigBlk: 0000000000000000\n");
+}
+
+TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)
+{
+    Set("ForceButtonDebounceTime", "3");
+    Write("/run/bin/broken", "", kRoot, 0644);
+    BindButtons({{1, m_note, {}, "To my desk"}, {2, "/run/bin/broken"}});
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    Tell("press 2");
+    ASSERT_TRUE(WaitForLog("COsMonitorCache::Spawn failed"));
+    EXPECT_TRUE(OsTestWaitUntil([&] { return Tell("press 1"), Starts() > 0; }));
+    EXPECT_TRUE(WaitForLog("debouncing..."));
+}
+
+TEST_F(UsbPanel, WorksAgainAfterReplugging)
+{
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const Running application = StartWatcher();
+    for (const std::string serial : {"10000001", "10000002"}) {
+        ASSERT_TRUE(application->WaitFor("connected\n"));
+        Tell("unplug");
+        ASSERT_TRUE(application->WaitFor("disconnected\n"));
+        Tell("set SerialNum " + serial);
+        ASSERT_TRUE(PollsAfter([&] { Tell("plug"); }));
+        EXPECT_TRUE(PressStartsOnce()) << serial;
+        EXPECT_TRUE(WaitForText(kPnpList, serial));
+    }
+    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
+    EXPECT_EQ(Tell("registration"), "\n");
+}
+
+// The next start of the monitoring comes with the next look, after ten seconds.
+TEST_F(UsbPanel, BeginsWhenTheApplicationThatHeldTheScannerHasEnded)
+{
+    StartScanner({"--usb"});
+    m_service = StartService();
+    ASSERT_TRUE(WaitForRegistration());
+    Tell("unplug");
+    const Running holder = Start(kUser, {"python3", "-uc", R"(
+import fcntl, glob, sys
+files = [open(name, "r+") for name in glob.glob("/var/pilvo/**/usbfeed*.lock", recursive=True)]
+for file in files:
+    fcntl.lockf(file, fcntl.LOCK_EX, 1)
+print("holds", len(files))
+sys.stdin.read())"});
+    ASSERT_TRUE(holder->WaitFor("holds 1")) << holder->Output();
+    Tell("plug");
+    ASSERT_TRUE(WaitForLog("we'll try again soon"));
+    ASSERT_TRUE(PollsAfter([&] { holder->CloseInput(); }));
+    EXPECT_TRUE(PressStartsOnce());
+}
+
+}  // namespace
