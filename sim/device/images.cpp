@@ -57,16 +57,20 @@ std::string MakeFolder(const std::string& kind)
     return mkdir(folder.c_str(), 0700) == 0 ? folder : "";
 }
 
-bool WriteImage(const std::string& file, const std::vector<uint8_t>& data, size_t from, size_t to)
+bool WriteImage(const std::string& file, size_t size, size_t from, size_t to, const Images::Pieces& next)
 {
     const OsDescriptor descriptor(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
     while (from < to) {
-        const ssize_t count = pwrite(descriptor.Get(), data.data() + from, to - from, static_cast<off_t>(from));
-        if (count <= 0)
-            return false;
-        from += static_cast<size_t>(count);
+        const std::span<const uint8_t> piece = next(from);
+        if (piece.empty() ||
+            pwrite(descriptor.Get(), piece.data(), piece.size(), static_cast<off_t>(from)) != std::ssize(piece))
+            break;
+        from += piece.size();
     }
-    return ftruncate(descriptor.Get(), static_cast<off_t>(data.size())) == 0;
+    if (from == to && ftruncate(descriptor.Get(), static_cast<off_t>(size)) == 0)
+        return true;
+    OsLogError("can't keep an image...<%s>", file.c_str());
+    return false;
 }
 
 }  // namespace
@@ -94,25 +98,40 @@ Images::Returned Images::TakeReturned(uint64_t page)
     return returned;
 }
 
+// A returned file takes the new name, if there is one.
+std::string Images::NewFile(uint64_t page, bool& samepage)
+{
+    const std::lock_guard lock(m_lock);
+    if (m_folder.empty())
+        m_folder = MakeFolder(m_kind);
+    const std::string file = m_folder + "/image" + std::to_string(++m_counter);
+    const Returned returned = TakeReturned(page);
+    const bool reused = !returned.file.empty() && rename(returned.file.c_str(), file.c_str()) == 0;
+    samepage = reused && page && returned.page == page;
+    m_files[file] = page;
+    return file;
+}
+
 std::string Images::Keep(const std::vector<uint8_t>& data, uint64_t page, size_t from, size_t to)
 {
-    std::string file;
-    {
-        const std::lock_guard lock(m_lock);
-        if (m_folder.empty())
-            m_folder = MakeFolder(m_kind);
-        file = m_folder + "/image" + std::to_string(++m_counter);
-        const Returned returned = TakeReturned(page);
-        const bool reused = !returned.file.empty() && rename(returned.file.c_str(), file.c_str()) == 0;
-        if (!reused || !page || returned.page != page) {
-            from = 0;
-            to = data.size();
-        }
-        m_files[file] = page;
+    bool samepage;
+    const std::string file = NewFile(page, samepage);
+    if (!samepage) {
+        from = 0;
+        to = data.size();
     }
-    if (WriteImage(file, data, from, to))
+    if (WriteImage(file, data.size(), from, to, [&](size_t at) { return std::span(data).subspan(at, to - at); }))
         return file;
-    OsLogError("can't keep an image...<%s>", file.c_str());
+    Release(file);
+    return "";
+}
+
+std::string Images::KeepPieces(size_t size, const Pieces& next)
+{
+    bool samepage;
+    const std::string file = NewFile(0, samepage);
+    if (WriteImage(file, size, 0, size, next))
+        return file;
     Release(file);
     return "";
 }

@@ -7,19 +7,35 @@
 #include <string>
 #include <thread>
 
+#include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 #include "sim/device/scanner.h"
+#include "sim/device/wire.h"
 
 namespace {
 
 // What lives from interfaceopen to interfaceclose. Calls that are under way keep it alive.
 struct Module {
+    std::string Do(const Element& command, std::string& reports);
+
     Scanner scanner;
+    std::unique_ptr<WireScanner> wire;  // takes the scanner's place
     std::mutex lock;
     std::map<std::thread::id, std::string> replies;
 };
+
+std::string Module::Do(const Element& command, std::string& reports)
+{
+    if (command.name == "interfaceopen" && !wire && command.Get("devicetype") != "flatbed" &&
+        COsCfg::GetEnvLong("ZOR_SIMWIRE", 0))
+        wire = std::make_unique<WireScanner>();
+    if (wire)
+        return wire->Do(command, reports);
+    ScriptLog(scanner.ScriptName(command), command.text);
+    return scanner.Do(command, reports);
+}
 
 // On the heap, so that a process may end without closing the module.
 std::mutex g_modulelock;
@@ -59,9 +75,8 @@ extern "C" [[gnu::visibility("default")]] const char* ScannerEntry(const char* t
     if (!document.Parse(task) || document.children.empty())
         return COsXmlTask::ReportStatusFail();
     const Element& command = document.children.front();
-    ScriptLog(module->scanner.ScriptName(command), command.text);
     std::string reports;
-    const std::string status = module->scanner.Do(command, reports);
+    const std::string status = module->Do(command, reports);
     if (command.name == "interfaceclose") {
         module.reset();
         CloseModule();

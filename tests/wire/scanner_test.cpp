@@ -32,6 +32,14 @@ protected:
     const OsTestInstallation installation;
 };
 
+TEST_F(SimulatedScanner, IsOnTheBusWhilePluggedIn)
+{
+    OsTestScanner scanner(installation, {.usb = true});
+    EXPECT_THAT(Printed("lsusb"), HasSubstr("ID feed:1000"));
+    scanner.Do("unplug");
+    EXPECT_EQ(Printed("lsusb"), "");
+}
+
 TEST_F(SimulatedScanner, SpeaksTlsOnItsPipesAndItsWebApi)
 {
     OsTestScanner scanner(installation, {.net = true, .tls = true});

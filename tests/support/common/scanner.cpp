@@ -26,6 +26,11 @@ std::string Variable(const char* name)
     return value ? value : "";
 }
 
+bool IsPreloaded()
+{
+    return Variable("LD_PRELOAD").find(kScannerPreload) != std::string::npos;
+}
+
 std::vector<char*> Pointers(std::vector<std::string>& words)
 {
     std::vector<char*> pointers;
@@ -47,7 +52,7 @@ std::string OwnAddress()
 
 void OsTestScanner::Preload()
 {
-    if (Variable("LD_PRELOAD").find(kScannerPreload) != std::string::npos)
+    if (IsPreloaded())
         return;
     setenv("LD_PRELOAD", kScannerPreload, 1);
     setenv("ASAN_OPTIONS", (Variable("ASAN_OPTIONS") + " verify_asan_link_order=0").c_str(), 1);
@@ -62,10 +67,16 @@ void OsTestScanner::Preload()
 
 OsTestScanner::OsTestScanner(const OsTestInstallation& installation, Options options) : m_options(std::move(options))
 {
-    if (m_options.usb)
+    if (m_options.usb && !IsPreloaded()) {
+        // The test makes them again, under the same names.
+        std::filesystem::remove_all(installation.Opt());
+        std::filesystem::remove_all(installation.Var());
         Preload();
+    }
     if (m_options.net && m_options.address.empty())
         m_options.address = OwnAddress();
+    // A simulated device is always ready, which makes libusb complain while it is being opened.
+    setenv("LIBUSB_DEBUG", "0", /*overwrite=*/0);
     setenv("ZOR_SIMWIRE", "1", 1);
     if (!m_options.service)
         Install(installation);

@@ -1,0 +1,75 @@
+// A scanner has one owner at a time.
+
+#include <signal.h>
+
+#include <filesystem>
+
+#include "os/usb/os_cosusb.h"
+#include "tests/support/common/command.h"
+#include "tests/support/common/process.h"
+#include "tests/wire/wire_fixture.h"
+
+namespace {
+
+class Owner : public WireTest {
+protected:
+    // By a program that knows nothing of the suite.
+    bool CanLockFile() const
+    {
+        std::string file;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(installation.Var()))
+            if (entry.path().filename().string().starts_with("usbfeed1000"))
+                file = entry.path();
+        EXPECT_NE(file, "");
+        const std::string program =
+            "import fcntl; fcntl.lockf(open('" + file + "', 'r+'), fcntl.LOCK_EX | fcntl.LOCK_NB, 1)";
+        return system(("python3 -c \"" + program + "\" 2>/dev/null").c_str()) == 0;
+    }
+};
+
+TEST_P(Owner, KeepsOthersOutUntilItIsKilled)
+{
+    const std::string scanning = installation.Var("/scanning");
+    OsTestProcess first([&] {
+        Open("sheet\npause 60000\n");
+        ASSERT_EQ(Status("scanbegin"), "success");
+        ASSERT_EQ(Element(Next(), "status"), "success");
+        // Neither may cost the process its lock.
+        std::make_unique<COsUsb>().reset();
+        COsUsb::IsBusy(nullptr);
+        OsTestInstallation::Write(scanning);
+        pause();
+    });
+    OsTestProcess latecomer([] { EXPECT_EQ(Status("interfaceopen", "<callername>late</callername>"), "busy"); });
+    Open();
+    EXPECT_TRUE(CanLockFile());
+
+    first.Go();
+    ASSERT_TRUE(OsTestWaitUntil([&] { return std::filesystem::exists(scanning); }));
+    latecomer.Go();
+    EXPECT_EQ(Status("scanbegin"), "busy");
+    EXPECT_FALSE(CanLockFile());
+    EXPECT_EQ(latecomer.Wait(), 0);
+
+    kill(first.Pid(), SIGKILL);
+    first.Wait();
+    EXPECT_EQ(RunScan("sheets 2\n"), "front1 rear1 front2 rear2 endofoutput");
+}
+
+TEST_P(Owner, HearsTheScannersRefusals)
+{
+    Open();
+    for (const char* const passing : {"lock busy 2", "lock waking 1"}) {
+        scanner->Do(passing);
+        EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput") << passing;
+    }
+    scanner->Do("lock notowner 1000");
+    EXPECT_EQ(Status("scanbegin"), "notowner");
+    EXPECT_TRUE(CanLockFile());
+    scanner->Do("lock notowner 0");
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+}
+
+INSTANTIATE_TEST_SUITE_P(On, Owner, testing::Values("usb", "network"), WireTest::Name);
+
+}  // namespace
