@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "drv/drv_services.h"
+#include "tests/support/common/process.h"
 #include "tests/support/driver/frontend.h"
 
 namespace {
@@ -44,13 +45,15 @@ size_t Threads()
 
 class Processing : public testing::Test, protected OsTestFrontEnd {
 protected:
-    // parts: "ziriv quarn drvlet" or some of them
+    // parts: "ziriv quarn drvlet" or some of them; with "sharedmemory" they are reached that way
     void Install(const std::string& parts)
     {
         const std::filesystem::path built = SUITE_BUILD_DIR "/processing";
         const auto has = [&](const char* part) { return parts.find(part) != parts.npos; };
         if (has("ziriv"))
             installation.AddProcessing(has("quarn"));
+        if (has("sharedmemory"))
+            OsTestInstallation::Write(installation.Opt("/common/const.ini"), "SocketType=5\n");
         if (has("drvlet")) {
             OsTestInstallation::Write(installation.Var("/common/drvlet/drvlets.txt"),
                                       OsTestInstallation::Read(built / "drvlets.txt"));
@@ -115,7 +118,8 @@ INSTANTIATE_TEST_SUITE_P(Processing, Roads,
                          testing::Values(Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
                                          Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
                                          Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
-                                         Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}),
+                                         Road{"SharedMemory", "ziriv quarn drvlet sharedmemory", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
+Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}),
                          [](const auto& road) { return road.param.name; });
 
 // Some images only tell image processing something, and blank ones end with it.
@@ -191,11 +195,35 @@ TEST_F(Processing, CopesWithSlowAndLongReplies)
     EXPECT_EQ(RunScan("sheets 2\npieces 4\n"), "front1 rear1 front2 rear2 endofoutput");
 }
 
-TEST_F(Processing, EndsWithTheHostProgram)
+TEST_F(Processing, DeliversTheSameOverSharedMemory)
+{
+    const auto pixels = [this] {
+        std::string all;
+        Begin("sheets 2\n");
+        EXPECT_EQ(Status("scanbegin"), "success");
+        TakeAll([&](const std::string& reply) { all += OsTestInstallation::Read(Element(reply, "imagefilename")); });
+        EXPECT_EQ(Status("scanend"), "success");
+        EXPECT_EQ(Status("interfaceclose"), "success");
+        return all;
+    };
+    Install("ziriv quarn");
+    OsTestProcess tcp([&] { OsTestInstallation::Write(installation.Var("/pixels"), pixels()); });
+    tcp.Go();
+    ASSERT_EQ(tcp.Wait(), 0);
+    Install("sharedmemory");
+    const std::string shared = pixels();
+    EXPECT_FALSE(shared.empty());
+    EXPECT_TRUE(shared == OsTestInstallation::Read(installation.Var("/pixels")));
+}
+
+class Channels : public Processing, public testing::WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(Processing, Channels, testing::Values("tcp", "sharedmemory"), [](const auto& channel) { return channel.param; });
+
+TEST_P(Channels, EndWithTheHostProgram)
 {
     std::thread([] {}).join();  // with the first thread, the thread sanitizer starts one of its own
     const size_t threads = Threads();
-    Install("ziriv quarn drvlet");
+    Install("ziriv quarn drvlet " + GetParam());
     Begin();
     ASSERT_TRUE(DrvServicesAcquire(nullptr)) << "so that the driver can be opened again in this process";
     ASSERT_EQ(Partners().size(), 2u);
