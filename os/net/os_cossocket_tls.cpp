@@ -56,7 +56,7 @@ struct SocketTlsLibrary : OsLibrary {
 namespace {
 
 constexpr int kTlsShortestHandshakeMs = 10000;
-constexpr size_t kTlsRecordBytes = 16384;
+constexpr int kTlsRecordBytes = 16384;
 
 std::mutex s_tlsLock;
 std::shared_ptr<SocketTlsLibrary> s_tlsLibrary;  // each connection holds it too
@@ -152,7 +152,7 @@ int COsSocketImpl::TlsStep(Step step)
         return -1;
     const int result = step(*m_tlsLibrary, static_cast<SSL*>(m_pvTls.load()));
     // What stays in the thread's queue of errors would mislead a host that uses the library too.
-    if (const int error = errno; result <= 0 && error != EAGAIN && m_tlsLibrary->ERR_clear_error) {
+    if (const int error = errno; (result <= 0 || m_tlsEnd) && error != EAGAIN && m_tlsLibrary->ERR_clear_error) {
         m_tlsLibrary->ERR_clear_error();
         errno = error;
     }
@@ -161,6 +161,7 @@ int COsSocketImpl::TlsStep(Step step)
 
 EOSSTS COsSocketImpl::ConnectTls(int timeout)
 {
+    m_tlsEnd.reset();
     m_tlsLibrary = TlsLibrary();
     if (!m_tlsLibrary)
         return OS_STS_FAIL;
@@ -190,10 +191,23 @@ EOSSTS COsSocketImpl::ConnectTls(int timeout)
     return waited == OS_STS_CANCEL ? waited : OS_STS_FAIL;
 }
 
+// Behind a full record more is to be expected: taking it in the same step spares a step's system calls. When the connection
+// ends meanwhile, the next read tells that.
 int COsSocketImpl::TlsRead(unsigned char* buffer, size_t size)
 {
     const int wanted = static_cast<int>(std::min<size_t>(size, INT_MAX));
-    return TlsStep([&](auto& library, SSL* tls) { return wanted ? library.SSL_read(tls, buffer, wanted) : 0; });
+    return TlsStep([&](auto& library, SSL* tls) {
+        int got = 0;
+        for (int count = kTlsRecordBytes; count == kTlsRecordBytes && got < wanted && !m_tlsEnd;) {
+            count = library.SSL_read(tls, buffer + got, wanted - got);
+            if (count < 0 && errno == EAGAIN)
+                return got ? got : count;
+            if (count <= 0)
+                m_tlsEnd = count;
+            got += std::max(count, 0);
+        }
+        return got ? got : m_tlsEnd.value_or(0);
+    });
 }
 
 // One record at most, so that a retry hands over the same bytes and each call makes headway.
@@ -201,7 +215,7 @@ int COsSocketImpl::TlsWrite(const unsigned char* data, size_t size)
 {
     if (size == 0)
         return 0;
-    const int offered = static_cast<int>(std::min(size, kTlsRecordBytes));
+    const int offered = static_cast<int>(std::min<size_t>(size, kTlsRecordBytes));
     const int taken = TlsStep([&](auto& library, SSL* tls) { return library.SSL_write(tls, data, offered); });
     if (taken == 0)
         errno = EPIPE;
