@@ -43,7 +43,7 @@ protected:
     }
 
     OsTestCommand& m_server =
-        m_network.StartServer({"python3", SUITE_SOURCE_DIR "/tests/net/httppeer.py", MakeCertificate()}, 443);
+        m_network.StartServer({"python3", SUITE_SOURCE_DIR "/tests/net/httppeer.py", OsTestNetwork::MakeCertificate()}, 443);
     COsSocket m_socket;
 };
 

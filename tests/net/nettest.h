@@ -17,14 +17,6 @@ class NetTest : public testing::Test {
 protected:
     static void Configure(EOSCFGTAG tag, const char* value) { g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, strdup(value), /*owned=*/true); }
 
-    // Self-signed, as a scanner's; the file holds its key too.
-    static std::string MakeCertificate()
-    {
-        OsTestNetwork::Run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=scanner "
-                           "-keyout /run/scanner.pem -out /run/scanner.pem");
-        return "/run/scanner.pem";
-    }
-
     template <class Work>
     static long Milliseconds(Work work)
     {

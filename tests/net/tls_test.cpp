@@ -33,7 +33,7 @@ protected:
         ASSERT_EQ(peer.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     }
 
-    const std::string m_certificate = MakeCertificate();
+    const std::string m_certificate = OsTestNetwork::MakeCertificate();
     COsSocket m_plain;
     COsSocket m_client;
 };

@@ -118,6 +118,13 @@ void OsTestNetwork::Overlay(const std::string& folder)
     NetworkMust(mount("overlay", lower.c_str(), "overlay", 0, options.c_str()), "overlay");
 }
 
+std::string OsTestNetwork::MakeCertificate()
+{
+    Run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=scanner "
+        "-keyout /run/scanner.pem -out /run/scanner.pem");
+    return "/run/scanner.pem";
+}
+
 std::string OsTestNetwork::Run(const std::string& command)
 {
     OsTestCommand shell({"sh", "-c", command});

@@ -35,6 +35,9 @@ public:
     // From now on, what is written into that folder of the system is seen by this test only.
     static void Overlay(const std::string& folder);
 
+    // Self-signed, as a scanner's. The file, which holds the key too.
+    static std::string MakeCertificate();
+
     // Runs a command of the shell to its end; the test fails unless it succeeds. Its output.
     static std::string Run(const std::string& command);
 
