@@ -87,6 +87,9 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
             OsLogSerious("sync>>> unexpected status, assuming the thread is dead...%d", error);
             return OS_STS_FAIL;
         }
+        // A signal may have come between the end of the time and our turn at the lock: its broadcast found no waiter.
+        if ((result = TakeSignalled(name, namesize)) != kSyncWaitOn)
+            break;
         if (SyncIsReached(deadline))
             return OS_STS_TIMEOUT;
 

@@ -5,6 +5,7 @@
 #include <future>
 #include <optional>
 
+#include "os/core/os_coslog.h"
 #include "tests/net/nettest.h"
 #include "tests/support/common/process.h"
 
@@ -64,6 +65,22 @@ TEST_P(LocalChannel, CarriesBothWays)
     EXPECT_TRUE(Queues().empty());
     for (const auto& file : std::filesystem::recursive_directory_iterator(m_installation.Var()))
         EXPECT_EQ(file.path().filename().string().find("gui_pid"), std::string::npos) << file;
+}
+
+// Once a second each end looks whether the other lives: no wake-up may get lost over that.
+TEST_P(LocalChannel, KeepsUpABriskExchange)
+{
+    Pair([](COsSocket& socket) {
+        g_poslog->SetDebugLevel(0);
+        while (NetTestWrite(socket, NetTestRead(socket, 1024)) == OS_STS_SUCCESS) {
+        }
+    });
+    g_poslog->SetDebugLevel(0);
+    const std::string message = NetTestBytes(1024);
+    for (const time_t end = time(nullptr) + 3; time(nullptr) < end;) {
+        ASSERT_EQ(NetTestWrite(*m_server, message), OS_STS_SUCCESS);
+        ASSERT_EQ(NetTestRead(*m_server, message.size()), message);
+    }
 }
 
 TEST_P(LocalChannel, EitherEndCancelsItsRead)
