@@ -43,7 +43,7 @@ double Median(std::vector<double> values)
 void Compare(const char* row, int rounds, const Work& ours, const char* against, const Work& theirs, const char* target)
 {
     std::vector<double> times[2];
-    for (int round = 0; round < rounds; ++round) {
+    for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
         times[0].push_back(Milliseconds(ours));
         times[1].push_back(Milliseconds(theirs));
     }
@@ -113,7 +113,8 @@ void TlsRow()
     std::vector<unsigned char> buffer(1 << 20);
     const auto ours = [&] {
         COsSocket socket;
-        ASSERT_EQ(socket.Connect("127.0.0.1", "5000", "bench", 0, false, 1000, true, false, OS_SOCKETTLS_ON), OS_STS_SUCCESS);
+        ASSERT_EQ(socket.Connect("127.0.0.1", "5000", "bench", 0, false, 1000, true, false, OS_SOCKETTLS_ON),
+                  OS_STS_SUCCESS);
         for (size_t got = 0, count = 0; got < kBytes; got += count)
             ASSERT_EQ(socket.Read(buffer.data(), buffer.size(), &count, 10000), OS_STS_SUCCESS);
     };
@@ -141,16 +142,18 @@ void GetRow()
         CURL* const handle = curl_easy_init();
         curl_easy_setopt(handle, CURLOPT_URL, "http://127.0.0.1/");
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, &response);
-        curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, +[](char* data, size_t, size_t size, void* text) {
-            static_cast<std::string*>(text)->append(data, size);
-            return size;
-        });
+        curl_easy_setopt(
+            handle, CURLOPT_WRITEFUNCTION, +[](char* data, size_t, size_t size, void* text) {
+                static_cast<std::string*>(text)->append(data, size);
+                return size;
+            });
         EXPECT_EQ(curl_easy_perform(handle), CURLE_OK);
         curl_easy_cleanup(handle);
     };
     COsSocket socket;
-    Compare("GET of 2 KB", 2000, [&] { EXPECT_EQ(Get(socket, "http://127.0.0.1/"), OS_STS_SUCCESS); }, "bare libcurl", bare,
-            "at most 1.5");
+    Compare(
+        "GET of 2 KB", 2000, [&] { EXPECT_EQ(Get(socket, "http://127.0.0.1/"), OS_STS_SUCCESS); }, "bare libcurl", bare,
+        "at most 1.5");
 }
 
 void CancelRow()

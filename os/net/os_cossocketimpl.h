@@ -136,7 +136,7 @@ public:
     std::atomic<void*> m_pvTls = nullptr;  // the connection's, null for a plain one
     std::shared_ptr<SocketTlsLibrary> m_tlsLibrary;
     std::optional<int> m_tlsEnd;  // what the read answered that found the connection ended
-    std::mutex m_tlsLock;  // held for each step, so that a close never frees the connection under a reader
+    std::mutex m_tlsLock;         // held for each step, so that a close never frees the connection under a reader
 
     EOSSTS ConnectTls(int timeout);
     // As recv and send answer.

@@ -114,13 +114,14 @@ TEST_P(Roads, TakeEachImage)
     ExpectImageEnds(images);
 }
 
-INSTANTIATE_TEST_SUITE_P(Processing, Roads,
-                         testing::Values(Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
-                                         Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
-                                         Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
-                                         Road{"SharedMemory", "ziriv quarn drvlet sharedmemory", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
-Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}),
-                         [](const auto& road) { return road.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Processing, Roads,
+    testing::Values(Road{"InProcess", "ziriv", {{"", 6}, {"ziriv.", 6}}},
+                    Road{"HostProcess", "ziriv quarn", {{"", 6}, {"ziriv.", 6}}},
+                    Road{"Chained", "ziriv quarn drvlet", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
+                    Road{"SharedMemory", "ziriv quarn drvlet sharedmemory", {{"", 6}, {"ziriv.", 6}, {"drvlet.", 6}}},
+                    Road{"DrvletAlone", "drvlet", {{"", 6}, {"drvlet.", 6}}}),
+    [](const auto& road) { return road.param.name; });
 
 // Some images only tell image processing something, and blank ones end with it.
 TEST_F(Processing, KeepsWhatIsNoPageToItself)
@@ -217,7 +218,8 @@ TEST_F(Processing, DeliversTheSameOverSharedMemory)
 }
 
 class Channels : public Processing, public testing::WithParamInterface<std::string> {};
-INSTANTIATE_TEST_SUITE_P(Processing, Channels, testing::Values("tcp", "sharedmemory"), [](const auto& channel) { return channel.param; });
+INSTANTIATE_TEST_SUITE_P(Processing, Channels, testing::Values("tcp", "sharedmemory"),
+                         [](const auto& channel) { return channel.param; });
 
 TEST_P(Channels, EndWithTheHostProgram)
 {

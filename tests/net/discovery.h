@@ -14,8 +14,13 @@ protected:
     DiscoveryTest()
     {
         s_blOsDeviceListUpdateFileArmed = true;
-        const OsUsbFind model = {.eosusbwire = OS_USBWIRE_ETHER, .szGroup = "models", .lVid = 0xfeed, .lPid = 0x1000,
-                                 .szDeviceType = "adf", .szFolder = "zor_pilvo", .blValid = true};
+        const OsUsbFind model = {.eosusbwire = OS_USBWIRE_ETHER,
+                                 .szGroup = "models",
+                                 .lVid = 0xfeed,
+                                 .lPid = 0x1000,
+                                 .szDeviceType = "adf",
+                                 .szFolder = "zor_pilvo",
+                                 .blValid = true};
         m_models.LinkCreate(&model);
     }
 

@@ -30,7 +30,8 @@ protected:
         between();
 
         // When the second one is heard, whatever the browser had to say about the first has been read.
-        const auto second = OsTestNetwork::Announce("B", "scan2", "127.3.4.6", {"sn=1;2", "vid=feed", "pid=1000", "lockportin=1"});
+        const auto second =
+            OsTestNetwork::Announce("B", "scan2", "127.3.4.6", {"sn=1;2", "vid=feed", "pid=1000", "lockportin=1"});
         EXPECT_EQ(Heard(1), Words{"+B 127.3.4.6 1;2"});
         scanner.clear();
         EXPECT_EQ(Heard(1), Words{"-Scan\\032A"});
@@ -67,7 +68,8 @@ TEST_F(Discovery, OutlivesItsBrowser)
 TEST_F(Discovery, TakesNoMarkupFromTheNetwork)
 {
     m_network.StartDiscovery();
-    const auto evil = OsTestNetwork::Announce("Evil", "evil", "127.3.4.6", {"sn=]]><a>", "vid=feed", "pid=1000", "lockportin=1"});
+    const auto evil =
+        OsTestNetwork::Announce("Evil", "evil", "127.3.4.6", {"sn=]]><a>", "vid=feed", "pid=1000", "lockportin=1"});
     COsDnsMonitor monitor(&m_models, nullptr);
     ASSERT_TRUE(monitor.MonitorStart("_scanner._tcp.local", Hear, this));
     const auto scanner = OsTestNetwork::Announce("Good");

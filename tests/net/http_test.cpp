@@ -20,14 +20,14 @@ void PrintTo(const HttpAnswer& answer, std::ostream* out)
 
 class Http : public NetTest {
 protected:
-    static HttpAnswer Ask(COsSocket& socket, const std::string& url, const char* method = "GET", const std::string& body = "",
-                          unsigned timeout = 600000)
+    static HttpAnswer Ask(COsSocket& socket, const std::string& url, const char* method = "GET",
+                          const std::string& body = "", unsigned timeout = 600000)
     {
         void* response = nullptr;
         size_t size = 0;
         HttpAnswer answer{};
-        answer.result =
-            socket.HttpRequest(url.c_str(), method, body.data(), body.size(), &response, &size, timeout, nullptr, nullptr, &answer.status);
+        answer.result = socket.HttpRequest(url.c_str(), method, body.data(), body.size(), &response, &size, timeout, nullptr,
+                                           nullptr, &answer.status);
         const OsPtr<char> text(response);
         answer.body = text ? text.get() : "";
         EXPECT_EQ(answer.body.size(), size);
@@ -80,7 +80,8 @@ TEST_F(Http, RequestsArriveWithTheirHeaders)
 
 TEST_F(Http, ASilentServerGetsFiveSecondsAtLeast)
 {
-    EXPECT_GE(Milliseconds([&] { EXPECT_EQ(Ask(m_socket, "http://127.0.0.1/silent", "GET", "", 1).result, OS_STS_FAIL); }), 4900);
+    EXPECT_GE(Milliseconds([&] { EXPECT_EQ(Ask(m_socket, "http://127.0.0.1/silent", "GET", "", 1).result, OS_STS_FAIL); }),
+              4900);
 }
 
 TEST_F(Http, ACancelEndsALongPoll)

@@ -19,7 +19,8 @@ protected:
         m_client.emplace([&] {
             const OsTestServices services;
             COsSocket socket;
-            ASSERT_EQ(socket.Connect(OsTestInstallation::Read("/run/address").c_str(), OsTestInstallation::Read("/run/port").c_str()),
+            ASSERT_EQ(socket.Connect(OsTestInstallation::Read("/run/address").c_str(),
+                                     OsTestInstallation::Read("/run/port").c_str()),
                       OS_STS_SUCCESS);
             client(socket);
         });

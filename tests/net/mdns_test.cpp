@@ -39,7 +39,8 @@ std::string MdnsMessage(const std::vector<std::string>& records)
 }
 
 // PTR, SRV, TXT and A.
-std::vector<std::string> MdnsScanner(const std::string& name, char number, int ttl = 120, const std::string& text = "ver=1.0")
+std::vector<std::string> MdnsScanner(const std::string& name, char number, int ttl = 120,
+                                     const std::string& text = "ver=1.0")
 {
     const std::string service = MdnsStrings({name, "_scanner", "_tcp", "local", ""});
     const std::string host = MdnsStrings({"host"s + number, "local", ""});
@@ -146,7 +147,10 @@ TEST_F(Mdns, DamagedDatagramsDoNoHarm)
     Bring(MdnsMessage({MdnsRecord("\xc0\x0c", ns_t_ptr, type)}));
     Bring(MdnsMessage({MdnsRecord(type, ns_t_ptr, "\xc0"s + static_cast<char>(12 + type.size() + 10))}));
     Bring(MdnsMessage({MdnsRecord(type, ns_t_srv, "\1")}));
-    Bring(MdnsMessage({MdnsRecord(type, ns_t_txt, "\x7f" "a=b", 0)}));
+    Bring(MdnsMessage({MdnsRecord(type, ns_t_txt,
+                                  "\x7f"
+                                  "a=b",
+                                  0)}));
     std::vector<std::string> many(296, scanner[3]);
     many.insert(many.end(), scanner.begin(), scanner.end());
     Bring(MdnsMessage(many));

@@ -29,9 +29,9 @@ protected:
 TEST_F(Names, ComeFromTheNameServer)
 {
     m_network.StartNameServer({"--txt-record=words.test,hello"});
-    const char* const cases[][2] = {{"scan1.test", "127.3.4.5"}, {"alias.test", "127.3.4.5"}, {"10.1.2.3", "10.1.2.3"},
-                                    {"010.1.2.3", "none"},       {"nobody.test", "none"},     {"words.test", "none"},
-                                    {"localhost", "none"},       {"", "none"}};
+    const char* const cases[][2] = {
+        {"scan1.test", "127.3.4.5"}, {"alias.test", "127.3.4.5"}, {"10.1.2.3", "10.1.2.3"}, {"010.1.2.3", "none"},
+        {"nobody.test", "none"},     {"words.test", "none"},      {"localhost", "none"},    {"", "none"}};
     for (const auto& [name, address] : cases)
         EXPECT_EQ(LookUp(name), address) << name;
 
@@ -45,10 +45,11 @@ TEST_F(Names, ComeFromTheNameServer)
 
 TEST_F(Names, OfDiscoveredScannersNeedNoNameServer)
 {
-    OsTestInstallation::Write(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST),
-                              "<devicelist><device><staticip><mdnsname>Scan1._scanner._tcp.local</mdnsname><ipv4>10.0.0.1</ipv4>"
-                              "</staticip></device><device><ether><ipv4><![CDATA[10.1.2.3]]></ipv4>"
-                              "<mdnsname><![CDATA[Scan1._scanner._tcp.local]]></mdnsname></ether></device></devicelist>");
+    OsTestInstallation::Write(
+        OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST),
+        "<devicelist><device><staticip><mdnsname>Scan1._scanner._tcp.local</mdnsname><ipv4>10.0.0.1</ipv4>"
+        "</staticip></device><device><ether><ipv4><![CDATA[10.1.2.3]]></ipv4>"
+        "<mdnsname><![CDATA[Scan1._scanner._tcp.local]]></mdnsname></ether></device></devicelist>");
     EXPECT_EQ(LookUp("scan1"), "none") << "only the process that discovers trusts the list";
     s_u32ForceMonitorMask = OS_MONITORMASK_DISCOVERY;
     EXPECT_EQ(LookUp("scan1"), "10.1.2.3");
@@ -61,7 +62,8 @@ TEST_F(Names, AnOverlongReplyDoesNoHarm)
 {
     std::vector<std::string> records;
     for (int number = 0; number < 400; ++number)
-        records.push_back("--host-record=many.test,10.0." + std::to_string(number / 200) + "." + std::to_string(number % 200));
+        records.push_back("--host-record=many.test,10.0." + std::to_string(number / 200) + "." +
+                          std::to_string(number % 200));
     m_network.StartNameServer(records);
     EXPECT_EQ(LookUp("many.test"), "none");
     EXPECT_EQ(LookUp("scan1.test"), "127.3.4.5");

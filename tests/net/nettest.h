@@ -15,7 +15,10 @@
 
 class NetTest : public testing::Test {
 protected:
-    static void Configure(EOSCFGTAG tag, const char* value) { g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, strdup(value), /*owned=*/true); }
+    static void Configure(EOSCFGTAG tag, const char* value)
+    {
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, strdup(value), /*owned=*/true);
+    }
 
     template <class Work>
     static long Milliseconds(Work work)
@@ -52,8 +55,8 @@ inline std::string NetTestRead(COsSocket& socket, size_t size)
 {
     std::string bytes(size, '\0');
     size_t got = 0;
-    for (size_t count = 0; got < size && socket.Read(reinterpret_cast<unsigned char*>(bytes.data()) + got, size - got, &count,
-                                                     kTestPatienceMs) == OS_STS_SUCCESS;)
+    for (size_t count = 0; got < size && socket.Read(reinterpret_cast<unsigned char*>(bytes.data()) + got, size - got,
+                                                     &count, kTestPatienceMs) == OS_STS_SUCCESS;)
         got += count;
     return bytes.substr(0, got);
 }

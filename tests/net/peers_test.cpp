@@ -16,7 +16,8 @@ protected:
     OsTestCommand& Visit(const std::string& user, const std::string& host, const std::string& port, const std::string& text)
     {
         OsTestCommand& visitor = m_visitors.emplace_back(std::vector<std::string>{
-            "setpriv", "--reuid", user, "bash", "-c", "exec 3<>/dev/tcp/$0/$1; echo -n \"$2\" >&3; echo connected; cat <&3", host, port, text});
+            "setpriv", "--reuid", user, "bash", "-c", "exec 3<>/dev/tcp/$0/$1; echo -n \"$2\" >&3; echo connected; cat <&3",
+            host, port, text});
         EXPECT_TRUE(visitor.WaitFor("connected")) << visitor.Output();
         return visitor;
     }
@@ -43,7 +44,8 @@ TEST_F(Peers, OnlyOurOwnUserIsTakenForAStartedProgram)
         ASSERT_EQ(server.Accept(kTestPatienceMs, &starter), OS_STS_SUCCESS);
         EXPECT_EQ(NetTestRead(server, 4), "ours");
     }
-    EXPECT_TRUE(m_installation.IsLogged("turned away a peer that isn't our user's..." + std::to_string(getpwnam("nobody")->pw_uid)));
+    EXPECT_TRUE(
+        m_installation.IsLogged("turned away a peer that isn't our user's..." + std::to_string(getpwnam("nobody")->pw_uid)));
 }
 
 TEST_F(Peers, AnotherUsersLogsStayBelowTheDataFolder)

@@ -9,16 +9,16 @@
 
 namespace {
 
-
 class WebApi : public NetTest {
 protected:
     WebApi()
     {
         std::string models = "<devicelist>";
         for (const std::string wire : {"usb", "ether", "wifi", "staticip"})
-            models += "<device><group>models</group><devicetype>adf</devicetype><model>Demo_1000</model><folder>zor_pilvo</folder>"
-                      "<velmond>true</velmond><" + wire + "><vid>0xfeed</vid><pid>0x1000</pid><lockportout>5000</lockportout></" +
-                      wire + "></device>";
+            models +=
+                "<device><group>models</group><devicetype>adf</devicetype><model>Demo_1000</model><folder>zor_pilvo</folder>"
+                "<velmond>true</velmond><" +
+                wire + "><vid>0xfeed</vid><pid>0x1000</pid><lockportout>5000</lockportout></" + wire + "></device>";
         EXPECT_EQ(m_models.Load(false, (models + "</devicelist>").c_str()), OS_STS_SUCCESS);
     }
 
@@ -34,7 +34,8 @@ protected:
 
     bool Tell(const std::string& members, bool clear = true)
     {
-        return m_api.GetWebApiData((R"({"SystemStatus":{"Vid":"feed","Pid":"1000",)" + members + "}}").c_str(), &m_data, clear);
+        return m_api.GetWebApiData((R"({"SystemStatus":{"Vid":"feed","Pid":"1000",)" + members + "}}").c_str(), &m_data,
+                                   clear);
     }
 
     // The scanner's devicelist; what a reader makes of it is in m_read.
