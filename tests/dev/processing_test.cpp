@@ -198,9 +198,10 @@ TEST_F(Processing, CopesWithSlowAndLongReplies)
 
 TEST_F(Processing, DeliversTheSameOverSharedMemory)
 {
-    const auto pixels = [this] {
+    const auto pixels = [this](bool shared) {
         std::string all;
         Begin("sheets 2\n");
+        EXPECT_EQ(OsTestInstallation::Read("/proc/self/maps").find(".socket") != std::string::npos, shared);
         EXPECT_EQ(Status("scanbegin"), "success");
         TakeAll([&](const std::string& reply) { all += OsTestInstallation::Read(Element(reply, "imagefilename")); });
         EXPECT_EQ(Status("scanend"), "success");
@@ -208,11 +209,11 @@ TEST_F(Processing, DeliversTheSameOverSharedMemory)
         return all;
     };
     Install("ziriv quarn");
-    OsTestProcess tcp([&] { OsTestInstallation::Write(installation.Var("/pixels"), pixels()); });
+    OsTestProcess tcp([&] { OsTestInstallation::Write(installation.Var("/pixels"), pixels(/*shared=*/false)); });
     tcp.Go();
     ASSERT_EQ(tcp.Wait(), 0);
     Install("sharedmemory");
-    const std::string shared = pixels();
+    const std::string shared = pixels(/*shared=*/true);
     EXPECT_FALSE(shared.empty());
     EXPECT_TRUE(shared == OsTestInstallation::Read(installation.Var("/pixels")));
 }
