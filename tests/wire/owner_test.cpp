@@ -40,7 +40,10 @@ TEST_P(Owner, KeepsOthersOutUntilItIsKilled)
         OsTestInstallation::Write(scanning);
         pause();
     });
-    OsTestProcess latecomer([] { EXPECT_EQ(Status("interfaceopen", "<callername>late</callername>"), "busy"); });
+    OsTestProcess latecomer([] {
+        EXPECT_EQ(Status("interfaceopen", "<callername>late</callername>"), "busy");
+        Status("interfaceclose");
+    });
     Open();
     EXPECT_TRUE(CanLockFile());
 
