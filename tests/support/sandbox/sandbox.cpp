@@ -86,7 +86,9 @@ OsTestSandbox::OsTestSandbox(bool hurried)
             fs::copy_file(built, fs::path("/run/bin") / program);
     fs::copy_file(SUITE_SOURCE_DIR "/tests/tsan.supp", "/run/tsan.supp");
 
-    const std::string reports = " log_path=" + kSandboxReports + "/report";
+    // Relative: a sanitizer would make the folders of a path as it starts, before umockdev's preload can be called.
+    fs::current_path(kSandboxReports);
+    const std::string reports = " log_path=report";
     SandboxAppend("ASAN_OPTIONS", reports + " verify_asan_link_order=0");
     SandboxAppend("UBSAN_OPTIONS", reports);
     SandboxAppend("TSAN_OPTIONS", reports + " suppressions=/run/tsan.supp");
@@ -105,7 +107,8 @@ OsTestSandbox::OsTestSandbox(bool hurried)
 OsTestSandbox::~OsTestSandbox()
 {
     for (const fs::path& report : SandboxFiles(kSandboxReports))
-        ADD_FAILURE() << Read(report);
+        if (report.stem() == "report")
+            ADD_FAILURE() << Read(report);
     if (!testing::Test::HasFailure())
         return;
     const char* const wanted = getenv("SANDBOX_LOG_BYTES");
