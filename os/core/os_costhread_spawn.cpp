@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -203,7 +204,8 @@ EOSSTS OsChildProcess::SpawnOrdinary(const std::string& path, char* const* argum
 // ---- Detached programs ----
 
 // Everything that the forked processes need. Between fork and exec they may call only what is safe in a signal handler:
-// another thread may have held any lock at the moment of the fork.
+// another thread may have held any lock at the moment of the fork. That goes for the locks of preloaded libraries too, which
+// wrap the calls on descriptors and the exit: these go straight to the kernel.
 struct SpawnDetachPlan {
     const char* path;
     char* const* arguments;
@@ -226,14 +228,20 @@ struct SpawnDetachReport {
 static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, pid_t pid = 0)
 {
     const SpawnDetachReport report = {step, errno, pid};
-    while (write(plan.report, &report, sizeof report) < 0 && errno == EINTR) {
+    while (syscall(SYS_write, plan.report, &report, sizeof report) < 0 && errno == EINTR) {
     }
+}
+
+[[noreturn]] static void SpawnDetachExit(int status)
+{
+    for (;;)
+        syscall(SYS_exit_group, status);
 }
 
 [[noreturn]] static void SpawnDetachFail(const SpawnDetachPlan& plan, SpawnDetachStep step)
 {
     SpawnDetachTell(plan, step);
-    _exit(1);
+    SpawnDetachExit(1);
 }
 
 [[noreturn]] static void SpawnDetachProgram(const SpawnDetachPlan& plan)
@@ -255,12 +263,12 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     constexpr int kDescriptors = 256;
     for (int descriptor = STDERR_FILENO + 1; descriptor < kDescriptors; ++descriptor)
         if (descriptor != plan.report)
-            close(descriptor);
-    const int in = open("/dev/null", O_RDONLY | O_CLOEXEC);
-    const int out = open("/dev/null", O_WRONLY | O_CLOEXEC);
-    dup2(in, STDIN_FILENO);
-    dup2(out, STDOUT_FILENO);
-    dup2(out, STDERR_FILENO);
+            syscall(SYS_close, descriptor);
+    const long in = syscall(SYS_openat, AT_FDCWD, "/dev/null", O_RDONLY | O_CLOEXEC);
+    const long out = syscall(SYS_openat, AT_FDCWD, "/dev/null", O_WRONLY | O_CLOEXEC);
+    syscall(SYS_dup2, in, STDIN_FILENO);
+    syscall(SYS_dup2, out, STDOUT_FILENO);
+    syscall(SYS_dup2, out, STDERR_FILENO);
     signal(SIGCHLD, SIG_IGN);
     signal(SIGHUP, SIG_IGN);
     if (setsid() < 0)
@@ -272,7 +280,7 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     if (pid == 0)
         SpawnDetachProgram(plan);
     SpawnDetachTell(plan, kDetachStarted, pid);
-    _exit(0);
+    SpawnDetachExit(0);
 }
 
 static void SpawnFindUser(SpawnDetachPlan& plan, int flags)
