@@ -210,7 +210,7 @@ EOSSTS COsUsbHttp::ReadUsb()
     while (WaitForScanner())
         if (KeepRegistered() && !PollUsb(result))
             break;
-    if (!m_pod->handover.IsSuspended())
+    if (m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
     m_pod->registered = false;
     m_pod->usbclosed = true;

@@ -87,6 +87,7 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
         EXPECT_TRUE(PressStartsOnce()) << serial;
         EXPECT_TRUE(WaitForText(kPnpList, serial));
     }
+    ASSERT_TRUE(WaitForLog("EventSeqNum=1&"));  // the program has ended
     EXPECT_EQ(m_service->Stop(SIGTERM), 0);
     EXPECT_EQ(Tell("registration"), "\n");
 }
