@@ -244,7 +244,8 @@ struct HttpExchange {
         std::shared_ptr<HttpLibrary> library;
         if (const EOSSTS status = HttpLoadLibrary(library))
             return status;
-        if (wantsResponse && !(response = OsPtr<char>(OsAlloc(kHttpResponseBytes)))) {
+        // Whole pages: they cost nothing until the response fills them, also during a long poll.
+        if (wantsResponse && !(response = OsPtr<char>(OS_HERE.Alloc(kHttpResponseBytes, OS_LOG_MEMORYVIRTUAL)))) {
             OsLogError("OsMemAlloc failed...<%s>", COsString::StrRedactUrl(url));
             return OS_STS_FAIL;
         }
