@@ -14,7 +14,7 @@ namespace {
 
 using Box = OsTestSandbox;
 constexpr auto kIdleTime = std::chrono::seconds(60);
-constexpr auto kSettleTime = std::chrono::seconds(8);  // for the first start of button monitoring
+constexpr auto kSettleTime = std::chrono::seconds(8);  // the service starts afresh when it first sees a scanner
 
 struct Usage {
     double processorms = 0;
@@ -74,6 +74,7 @@ TEST(Idle, WithAUsbScanner)
     Box box(/*hurried=*/false);
     box.StartScanner({"--usb"});
     const auto service = box.StartService();
+    unsetenv("LD_PRELOAD");  // umockdev looks at each of its calls, and it needs no USB
     const auto application = box.StartWatcher();
     ASSERT_TRUE(application->WaitFor("connected\n"));
     PrintIdle({{"velmond with a USB scanner", service->Pid(), "0.02 %, 0.5, 12 MB"},
@@ -101,7 +102,7 @@ public:
     {
         char events[4096];
         pollfd wait = {m_watch, POLLIN, 0};
-        while (Box::Read(Box::kPnpList).find(listed ? "</usb>" : "<devicelist>\n</devicelist>") == std::string::npos)
+        while ((Box::Read(Box::kPnpList).find("</usb>") != std::string::npos) != listed)
             if (poll(&wait, 1, kTestPatienceMs) != 1 || read(m_watch, events, sizeof events) < 0)
                 return false;
         return true;
@@ -117,6 +118,7 @@ TEST(Plug, ToListed)
     Box box(/*hurried=*/false);
     box.StartScanner({"--usb"});
     const auto service = box.StartService();
+    std::this_thread::sleep_for(kSettleTime);
     const auto bare = box.Start(Box::kUser, {"stdbuf", "-oL", "udevadm", "monitor", "--udev", "--property"});
     ASSERT_TRUE(bare->WaitFor("UDEV - "));
     ListWatch list;
@@ -146,6 +148,8 @@ TEST(Plug, AThousandTimes)
     box.BindButtons({{1, "/bin/true"}});
     box.StartScanner({"--usb"});
     const auto service = box.StartService();
+    ASSERT_TRUE(box.WaitForRegistration());
+    std::this_thread::sleep_for(kSettleTime);
     ListWatch list;
     Usage before;
     for (int plug = 1; plug <= kWarmUp + kPlugs; ++plug) {
