@@ -112,31 +112,39 @@ private:
     const int m_watch = inotify_init1(IN_CLOEXEC);
 };
 
-TEST(Plug, ToListed)
+// The median time from a plug until it is seen; sees(false) waits for the unplugging.
+double PlugMs(Box& box, const std::function<bool(bool)>& sees)
 {
     constexpr int kPlugs = 51;
-    Box box(/*hurried=*/false);
-    box.StartScanner({"--usb"});
-    const auto service = box.StartService();
-    std::this_thread::sleep_for(kSettleTime);
-    const auto bare = box.Start(Box::kUser, {"stdbuf", "-oL", "udevadm", "monitor", "--udev", "--property"});
-    ASSERT_TRUE(bare->WaitFor("UDEV - "));
-    ListWatch list;
-    std::vector<double> printed;
-    std::vector<double> listed;
-    for (int plug = 0; plug < kPlugs; ++plug) {
+    std::vector<double> times;
+    for (int plug = 0; plug < kPlugs && !testing::Test::HasFailure(); ++plug) {
         box.Tell("unplug");
-        ASSERT_TRUE(list.WaitUntil(false) && bare->WaitFor(" remove "));
+        EXPECT_TRUE(sees(false));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         const auto begin = RowClock::now();
-        auto theirs = std::async(std::launch::async, [&] { return bare->WaitFor(" bind "), RowMsSince(begin); });
-        auto ours = std::async(std::launch::async, [&] { return list.WaitUntil(true), RowMsSince(begin); });
+        auto seen = std::async(std::launch::async, [&] { return sees(true) ? RowMsSince(begin) : -1; });
         box.Tell("plug");
-        printed.push_back(theirs.get());
-        listed.push_back(ours.get());
+        times.push_back(seen.get());
+        EXPECT_GE(times.back(), 0);
     }
-    printf("plug to listed: %.1f ms; to a bare udevadm's line: %.1f ms   (target: at most 10 ms more)\n", RowMedian(listed),
-           RowMedian(printed));
+    return RowMedian(times);
+}
+
+// One after the other: under umockdev a second udevadm takes the first one's events.
+TEST(Plug, ToListed)
+{
+    Box box(/*hurried=*/false);
+    box.StartScanner({"--usb"});
+    auto bare = box.Start(Box::kUser, {"stdbuf", "-oL", "udevadm", "monitor", "--udev", "--property"});
+    ASSERT_TRUE(bare->WaitFor("UDEV - "));
+    const double printed = PlugMs(box, [&](bool plugged) { return bare->WaitFor(plugged ? " bind " : " remove "); });
+    bare.reset();
+
+    const auto service = box.StartService();
+    std::this_thread::sleep_for(kSettleTime);
+    ListWatch list;
+    const double listed = PlugMs(box, [&](bool plugged) { return list.WaitUntil(plugged); });
+    printf("plug to listed: %.1f ms; to a bare udevadm's line: %.1f ms   (target: at most 10 ms more)\n", listed, printed);
 }
 
 TEST(Plug, AThousandTimes)
