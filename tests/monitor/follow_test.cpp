@@ -17,6 +17,8 @@ namespace {
 class Follower : public MonitorHome {
 public:
     static void SetUpTestSuite() { setenv("ZOR_TELLOXASVELMOND", "1", 1); }
+    // Without the marker, another test's connection program would make it ask us to unregister.
+    void SetUp() override { Write(m_lists + "online", ""); }
     void TearDown() override { m_monitor.reset(); }
 
     void Start(EOSUSBMONITORMODE mode = OS_USBMONITORMODE_CLIENT3, bool newpnplist = true)
