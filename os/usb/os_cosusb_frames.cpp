@@ -2,6 +2,8 @@
 
 // The operations of a scanner on the network. Every message travels in a frame, which may be read in pieces.
 
+#include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <vector>
 
@@ -12,6 +14,8 @@ namespace {
 
 constexpr size_t kFramesDropSize = 4096;
 constexpr int kFramesSkippedMs = 500;
+constexpr std::chrono::seconds kFramesFirstBytePatience(2);
+constexpr std::chrono::seconds kFramesRestPatience(10);
 
 bool FramesIsLoss(EOSSTS status)
 {
@@ -315,24 +319,33 @@ EOSSTS COsUsbImpl::WriteAttempt(const OsUsbRequest& request, EOSUSBPIPE pipe, st
     return OS_STS_RETRY;
 }
 
+// A scanner that has begun to take a frame gets more time for the rest. Each write waits only briefly for room, so that
+// a close can end this.
 EOSSTS COsUsbImpl::SendFrame(EOSUSBPIPE pipe, const OsUsbSockets::Share& socket, std::span<const unsigned char> frame)
 {
-    size_t sent = 0;
-    const auto send = [&] {
+    socket->socket.SetRetry(0);
+    bool repeated = false;
+    auto giveup = std::chrono::steady_clock::now() + kFramesFirstBytePatience;
+    for (size_t sent = 0; sent < frame.size();) {
         size_t taken = 0;
-        const EOSSTS status =
-            socket->socket.Write(frame.data() + sent, frame.size() - sent, &taken, m_pod->m_alTimeout[pipe]);
-        sent += taken;
-        return status;
-    };
-    const auto wanted = [&] { return socket == m_pod->m_sockets.Get(pipe) && !m_turns.IsCalledOff(); };
-
-    EOSSTS status = send();
-    if (status == OS_STS_OFFLINE && wanted() && (status = send()) != OS_STS_OFFLINE)
-        OsLogDebug("usbpnp>>> retry (we may be recovering from a lock timeout)...");
-    while (status == OS_STS_SUCCESS && sent < frame.size())
-        status = wanted() ? send() : OS_STS_OFFLINE;
-    return status;
+        errno = 0;
+        const EOSSTS status = socket->socket.Write(frame.data() + sent, frame.size() - sent, &taken,
+                                                   m_pod->m_alTimeout[pipe], 0, /*a_blLogErrors=*/false);
+        const bool full = status == OS_STS_OFFLINE && errno == EAGAIN;
+        const auto now = std::chrono::steady_clock::now();
+        if (taken) {
+            sent += taken;
+            giveup = now + kFramesRestPatience;
+        } else if (status == OS_STS_OFFLINE && !full && sent == 0 && !std::exchange(repeated, true)) {
+            OsLogDebug("usbpnp>>> retry (we may be recovering from a lock timeout)...");
+        } else if (!full || now >= giveup) {
+            OsLogError("usb>>> Socket write failed...%d", status);
+            return status == OS_STS_SUCCESS ? OS_STS_OFFLINE : status;
+        }
+        if (sent < frame.size() && (socket != m_pod->m_sockets.Get(pipe) || m_turns.IsCalledOff()))
+            return OS_STS_OFFLINE;
+    }
+    return OS_STS_SUCCESS;
 }
 
 EOSSTS COsUsbImpl::Simulate(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned)

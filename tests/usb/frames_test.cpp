@@ -106,8 +106,8 @@ TEST_F(Frames, ARetryRecordTriesAgainOnANewConnection)
 TEST_F(Frames, ASlowScannerGetsEveryByteOnce)
 {
     const std::string bytes = FramesPattern(15 << 20);
-    m_scanner.Do("stall mgrout 300");
-    EXPECT_EQ(m_client.Write(OS_USBIOCTL_MGROUT, bytes), OS_STS_SUCCESS);
+    m_scanner.Do("stall mgrout 1500");
+    ASSERT_EQ(m_client.Write(OS_USBIOCTL_MGROUT, bytes), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client.Read(OS_USBIOCTL_MGRIN, 16 << 20).data == bytes);
     EXPECT_TRUE(m_client.Works());
 }
