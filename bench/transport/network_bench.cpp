@@ -1,6 +1,7 @@
 // The transport on the network, beside a client with plain sockets. Both take turns with the same scanner.
 
 #include <arpa/inet.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 
@@ -65,6 +66,8 @@ private:
         const sockaddr_in place = {AF_INET, htons(facts.port), {inet_addr(m_address.c_str())}};
         const int descriptor = socket(AF_INET, SOCK_STREAM, 0);
         m_sockets[facts.pipe].Reset(descriptor);
+        const int on = 1;
+        setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
         ASSERT_EQ(connect(descriptor, reinterpret_cast<const sockaddr*>(&place), sizeof(place)), 0);
         char echo[] = "1234567890";
         send(descriptor, echo, sizeof(echo), 0);
