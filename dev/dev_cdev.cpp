@@ -524,15 +524,14 @@ EDEVSTS CDev::ClearLog(const char* name)
     return m_pdevimpl->ClearLog(name);
 }
 
-EDEVSTS CDev::SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool)
+EDEVSTS CDev::SaveLog(const char* file, const char* text, bool saveimages)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
-    return m_pdevimpl->SaveLog(file, text, saveimages, false, nullptr, false, false);
+    return m_pdevimpl->SaveLog(file, text, saveimages);
 }
 
-bool CDev::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
-                           const char*, bool, bool)
+bool CDev::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages)
 {
     OS_FORWARD(m_pdevimpl, false);
-    return m_pdevimpl->SaveLogProgress(action, task, file, text, saveimages, false, nullptr, false, false);
+    return m_pdevimpl->SaveLogProgress(action, task, file, text, saveimages);
 }

@@ -117,10 +117,9 @@ public:
     EDEVSTS GetVersionInfo(DeviceLog* log, bool);
     EDEVSTS GetLog(DeviceLog* log, bool);
     EDEVSTS ClearLog(const char* name);
-    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool);
+    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages);
     // action: begin, status or cancel. The task gets a report of how far the package is.
-    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
-                         const char*, bool, bool);
+    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages);
 
 private:
     CDevImpl* m_pdevimpl;

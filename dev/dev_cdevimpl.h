@@ -296,9 +296,8 @@ public:
     EDEVSTS GetVersionInfo(DeviceLog* log, bool);
     EDEVSTS GetLog(DeviceLog* log, bool);
     EDEVSTS ClearLog(const char* name);
-    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool);
-    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages, bool,
-                         const char*, bool, bool);
+    EDEVSTS SaveLog(const char* file, const char* text, bool saveimages);
+    bool SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages);
 
     DevImplPod* m_pod = nullptr;
 

@@ -41,6 +41,7 @@ public:
     void SetState(EDRVSTATE state);
     CDatabase* GetDatabase() { return m_database; }
     CDev* GetDev() { return m_dev; }
+    CDrvGuiImpl* GetGui() { return m_gui; }
     CDevData* GetDevData() { return m_devdata; }
 
     // The lasting lock on the scanner, from resourcebegin or scanbegin on.

@@ -7,6 +7,7 @@
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
+#include "drv/drv_text.h"
 
 // create, rename, destroy, import and export
 const char* CDrvProcessCommands::Keep()
@@ -30,18 +31,18 @@ const char* CDrvProcessCommands::Keep()
 
     // Without a name the current profile takes the current settings.
     if (what == "create profile")
-        return Answer(StatusWord(database->ProfileCreate(text, file)));
+        return Answer(DrvStatusWord(database->ProfileCreate(text, file)));
     if (what == "rename profile")
-        return Answer(StatusWord(database->ProfileRename(text, file)));
+        return Answer(DrvStatusWord(database->ProfileRename(text, file)));
     // The current profile goes; the text names the next one.
     if (what == "destroy profile")
-        return Answer(StatusWord(database->ProfileDelete(text)));
+        return Answer(DrvStatusWord(database->ProfileDelete(text)));
     if (what == "import profilelist")
-        return Answer(StatusWord(database->ProfileImport(file, false, nullptr)));
+        return Answer(DrvStatusWord(database->ProfileImport(file, /*noreload=*/false, nullptr)));
     if (what == "export profilelist")
-        return Answer(StatusWord(database->ProfileExport(file, nullptr)));
+        return Answer(DrvStatusWord(database->ProfileExport(file, nullptr)));
     if (what == "export qvlog")
-        return Answer(dev->SaveLog(file, text, Text("saveimages") == "true", true, nullptr, false, true));
+        return Answer(dev->SaveLog(file, text, Text("saveimages") == "true"));
     return Answer("notavailable");
 }
 
@@ -50,7 +51,7 @@ const char* CDrvProcessCommands::StampGraphic()
     CDatabase* const database = m_driver->GetDatabase();
     const bool adds = std::string_view(m_command->name) == "stampgraphicadd";
     const char* const xml = m_content.c_str();
-    const char* const word = StatusWord(adds ? database->StampGraphicAdd(xml) : database->StampGraphicDelete(xml));
+    const char* const word = DrvStatusWord(adds ? database->StampGraphicAdd(xml) : database->StampGraphicDelete(xml));
     if (std::string_view(word) != "success")
         return Answer(word);
     return AnswerChanges();  // the list of graphics, and the chosen one

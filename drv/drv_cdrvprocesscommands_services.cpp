@@ -16,10 +16,7 @@ namespace {
 
 std::string DrvPart(const std::string& content, std::string_view name)
 {
-    for (const DrvElement& element : DrvElements(content))
-        if (element.name == name)
-            return element.content;
-    return "";
+    return DrvContent(DrvElements(content), name);
 }
 
 // A calibration that runs on is no failure.

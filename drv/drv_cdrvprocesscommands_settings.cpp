@@ -12,6 +12,7 @@
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_scopes.h"
+#include "drv/drv_text.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -33,18 +34,6 @@ const char* OrRefusal(CDev* dev, const char* word)
 }
 
 }  // namespace
-
-const char* CDrvProcessCommands::StatusWord(EDBSTS status) const
-{
-    switch (status) {
-    case DB_STS_SUCCESS: return kSuccess;
-    case DB_STS_BADVALUE:
-    case DB_STS_BADCONTAINER:
-    case DB_STS_BADARG: return "badvalue";
-    case DB_STS_NOTMODIFIABLE: return "notavailable";
-    default: return "fail";
-    }
-}
 
 CDbDatum* CDrvProcessCommands::FindDatum(const Setting& setting) const
 {
@@ -237,7 +226,7 @@ const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector
     const EDBSTS status = database->SetCurrentLong(datum, chosen.front(), false);
     if (status != DB_STS_SUCCESS)
         choose(former);
-    return StatusWord(status);
+    return DrvStatusWord(status);
 }
 
 const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& value)
@@ -246,14 +235,14 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
     switch (datum->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM: {
         const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), value.c_str());
-        return entry ? StatusWord(database->SetCurrentLong(datum, entry->value, false)) : "badvalue";
+        return entry ? DrvStatusWord(database->SetCurrentLong(datum, entry->value, false)) : "badvalue";
     }
     case DB_CONTAINERTYPE_RANGE: {
         char* end = nullptr;
         errno = 0;
         const long number = strtol(value.c_str(), &end, 10);
         const bool whole = !value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
-        return whole ? StatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
+        return whole ? DrvStatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
     }
     default:
         if (value.find("]]>") != std::string::npos)
@@ -261,7 +250,7 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
         // The database keeps a text that can't be changed now, and calls that a success.
         if (!datum->IsModifiable() && value != datum->GetCurrentStringNoCallback())
             return "notavailable";
-        return StatusWord(database->SetCurrentString(datum, value.c_str()));
+        return DrvStatusWord(database->SetCurrentString(datum, value.c_str()));
     }
 }
 
@@ -284,7 +273,7 @@ const char* CDrvProcessCommands::SetDataFile(const std::string& group)
     const EOSSTS status = database->ProfileSetCurrent(group.c_str(), Text("filename").c_str(), size);
     if (status != OS_STS_SUCCESS)
         database->RestoreAll();  // it began with the defaults
-    return Answer(StatusWord(status));
+    return Answer(DrvStatusWord(status));
 }
 
 const char* CDrvProcessCommands::Set()
@@ -343,7 +332,7 @@ const char* CDrvProcessCommands::Reset()
     if (setting.id == "profile")
         word = database->ProfileReset(true) == OS_STS_SUCCESS ? kSuccess : "fail";
     else if (CDbDatum* const datum = FindDatum(setting))
-        word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : StatusWord(database->ResetCurrent(datum));
+        word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : DrvStatusWord(database->ResetCurrent(datum));
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);

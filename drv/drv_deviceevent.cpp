@@ -1,18 +1,15 @@
 #define OS_UNIT "drv_driverentry"
 
-#include <cxxabi.h>
-
-#include <cstring>
 #include <mutex>
 #include <string>
 
 #include "drv/drv_driverentry.h"
+#include "drv/drv_entry.h"
 #include "drv/drv_services.h"
+#include "drv/drv_text.h"
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/monitor/os_eventlibrary.h"
-#include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -23,15 +20,9 @@ std::string s_relayLastReply;              // outlives the library and the servi
 
 const char* RelayPass(const char* task)
 {
-    try {
-        const char* const reply = s_relayLibrary->Pass(task);
-        return reply ? reply : COsXmlTask::ReportStatusFail();
-    } catch (const abi::__forced_unwind&) {
-        throw;
-    } catch (...) {
-        OsLogSerious("A command ended with an exception...");
-        return COsXmlTask::ReportStatusFail();
-    }
+    const auto pass = [](const char* text) -> const char* { return s_relayLibrary->Pass(text); };
+    const char* const reply = DrvEnter(pass, task);  // the open and the close go on after an exception
+    return reply ? reply : COsXmlTask::ReportStatusFail();
 }
 
 const char* RelayEnd(const char* reply)
@@ -53,17 +44,18 @@ const char* RelayOpen(const char* task)
     return OsEventLibrary::StatusOf(reply) == "success" ? reply : RelayEnd(reply);
 }
 
-}  // namespace
-
-extern "C" const char* DeviceEvent(const char* task)
+const char* RelayEnter(const char* task)
 {
-    const OsPlainLocale plain;
-    char name[64] = "";
-    if (!task || !COsXml::GetLexiconCommand(task, name, sizeof name))
-        return COsXmlTask::ReportStatusFail();
-    const std::string_view command(name, strcspn(name, "/"));
+    const std::string_view command = DrvCommandOf(task);
     const std::lock_guard lock(s_relayLock);
     if (!s_relayLibrary)
         return command == "interfaceopen" ? RelayOpen(task) : COsXmlTask::ReportStatusFail();
     return command == "interfaceclose" ? RelayEnd(RelayPass(task)) : RelayPass(task);
+}
+
+}  // namespace
+
+extern "C" const char* DeviceEvent(const char* task)
+{
+    return DrvEnter(RelayEnter, task);
 }

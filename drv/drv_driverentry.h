@@ -4,6 +4,9 @@
 
 extern "C" const char* DriverEntry(const char* task);
 
+// The same for what is kept on the disk: history, profiles and logs. It needs no scanner, and no open DriverEntry.
+extern "C" const char* DataEntry(const char* task);
+
 // The same for events: scanners that come and go, and their buttons. It only hands each task on to the model's device-event
 // library, whose reply stands until the next call of any thread. The application's callback must not call it.
 extern "C" const char* DeviceEvent(const char* task);

@@ -24,6 +24,24 @@ std::vector<DrvElement> DrvElements(const std::string& xml)
     return elements;
 }
 
+std::string DrvContent(const std::vector<DrvElement>& elements, std::string_view name)
+{
+    const auto found = std::ranges::find(elements, name, &DrvElement::name);
+    return found != elements.end() ? found->content : "";
+}
+
+const char* DrvStatusWord(EDBSTS status)
+{
+    switch (status) {
+    case DB_STS_SUCCESS: return "success";
+    case DB_STS_BADVALUE:
+    case DB_STS_BADCONTAINER:
+    case DB_STS_BADARG: return "badvalue";
+    case DB_STS_NOTMODIFIABLE: return "notavailable";
+    default: return "fail";
+    }
+}
+
 std::string_view DrvCommandOf(std::string_view task)
 {
     // Takes the name of the next element off the text. Declarations and comments may stand anywhere.

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "db/core/db_types.h"
+
 struct DrvElement {
     std::string name;
     std::string content;  // without a CDATA wrapper
@@ -12,6 +14,11 @@ struct DrvElement {
 
 // The elements that stand side by side in a text.
 std::vector<DrvElement> DrvElements(const std::string& xml);
+// Of the first one with that name; empty without one.
+std::string DrvContent(const std::vector<DrvElement>& elements, std::string_view name);
+
+// What a reply says for the database's status.
+const char* DrvStatusWord(EDBSTS status);
 
 // The name of the task's first element; empty when there is none. Nothing of the framework is needed: it may not run yet.
 std::string_view DrvCommandOf(std::string_view task);

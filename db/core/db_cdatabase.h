@@ -361,7 +361,7 @@ public:
     const char* ProfileReportProfileItem(int depth);
     const char* ProfileReportDataFile(const char* group);
     EOSSTS ProfileRename(const char* from, const char* to);
-    EOSSTS ProfileImport(const char* file, bool all, const char* user);
+    EOSSTS ProfileImport(const char* file, bool noreload, const char* user);
     const char* ProfileGetCurrentProfileDirectory();
     void ProfileFree();
     EOSSTS ProfileExport(const char* file, const char* user);

@@ -219,9 +219,9 @@ EOSSTS CDatabase::ProfileSetCurrent(const char* group, const char* data, unsigne
     return m_state->profiles->SetCurrent(group, data, size);
 }
 
-EOSSTS CDatabase::ProfileImport(const char* file, bool all, const char* user)
+EOSSTS CDatabase::ProfileImport(const char* file, bool noreload, const char* user)
 {
-    return m_state->profiles->Import(file, all, user);
+    return m_state->profiles->Import(file, noreload, user);
 }
 
 // Without a name the current profile is saved.

@@ -142,7 +142,7 @@ EOSSTS CDbProfileItem::LoadHeader(COsXml* xml)
                     m_pathmode == OS_CFGPATHMODE_LEGACY   ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_LEGACY
                     : m_pathmode == OS_CFGPATHMODE_SHARED ? OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_SHARED
                                                           : OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER;
-                SetGraphicFilename(DbProfilePath(folder, name).c_str());
+                SetGraphicFilename(DbProfilePath(folder, DbFileName(name)).c_str());
             }
         } else if (element.starts_with("l_")) {
             AddName(element.c_str(), *xml);

@@ -113,7 +113,9 @@ public:
     const char* ReportDataFile(const char* group);
 
     // Turns a profile of the former INI form into a document, whose path it tells.
-    EOSSTS ConvertIni2Xml(const char* filename, bool replace, char* converted, unsigned convertedsize);
+    EOSSTS ConvertIni2Xml(const char* filename, bool onlyifchanged, char* converted, unsigned convertedsize);
+    // The table holds pairs of a former name and today's, and ends with a null. "???" for a name that it lacks.
+    static const char* LookupIni(const char* value, const char* const* table);
 
 private:
     static constexpr int kShared = 7;  // machine-wide values

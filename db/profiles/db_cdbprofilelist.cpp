@@ -167,7 +167,7 @@ const char* CDbProfileList::ReportDataFile(const char* group)
 EOSSTS CDbProfileList::Export(const char* package, const char* user)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
-    return m_pdbprofilelistimpl->Export(package, nullptr, 0, user);
+    return m_pdbprofilelistimpl->Export(package, user);
 }
 
 EOSSTS CDbProfileList::Import(const char* package, bool noreload, const char* user)

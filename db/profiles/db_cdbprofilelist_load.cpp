@@ -224,10 +224,8 @@ EOSSTS CDbProfileListImpl::ConvertFormerFamily()
             return OS_STS_FAIL;
         const EOSSTS status = item->Load(false, true, true, true, false);
         OsDelete(item);
-        if (status != OS_STS_SUCCESS) {
+        if (status != OS_STS_SUCCESS)
             OsLogSerious("Load failed...<%s>", file.Info().szPath);
-            break;
-        }
     }
     return OS_STS_SUCCESS;
 }

@@ -14,6 +14,7 @@ void CDbProfileListImpl::FilterProfilesByType(const char* type)
         OsLogDebugAt(OS_LOG_ERROR, "FilterProfilesByType(): a_szProfileType cannot be empty!");
         return;
     }
+    m_filteredtype = type;
     for (CDbProfileItem* const item : m_items) {
         if (!item || strcmp(item->GetProfileType(), type) != 0)
             continue;

@@ -54,7 +54,7 @@ public:
     const char* ReportDataFile(const char* group);
 
     // Packages
-    EOSSTS Export(const char* package, const char* folder, int depth, const char* user);
+    EOSSTS Export(const char* package, const char* user);
     EOSSTS Import(const char* package, bool noreload, const char* user);
 
     CDbProfileItem* GetCurrentProfile() { return Current(); }
@@ -83,6 +83,7 @@ private:
     EOSSTS LoadInstalled(unsigned& next);
     EOSSTS LoadUser(unsigned& next, unsigned originals);
     EOSSTS ConvertFormerFamily();
+    EOSSTS Reload();
 
     EOSSTS CheckNewName(const char* name) const;
     EOSSTS CheckRename(const char* name, const char* graphicfilename);
@@ -101,5 +102,6 @@ private:
     CDbProfileItem* m_items[kSlots] = {};
     bool m_loadedbutnotset = false;  // no profile has been applied since the load
     bool m_folderchanged = false;
+    std::string m_filteredtype;  // of the profiles that this scanner can't use
     char m_remembered[512] = "";
 };

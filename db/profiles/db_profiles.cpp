@@ -127,9 +127,7 @@ CDbDatum* DbProfilePlace::Find(EDBID id) const
     return datum && DbIsProfileAccess(datum->GetAccess()) ? datum : nullptr;
 }
 
-// Lets write make a file beside the one that it then takes the place of.
-template <class Write>
-static EOSSTS ReplaceFile(const char* filename, Write write)
+EOSSTS DbReplaceFile(const char* filename, const std::function<EOSSTS(const char* temporary)>& write)
 {
     char temporary[512] = "";
     const std::string folder(filename, DbFileName(filename));
@@ -143,14 +141,14 @@ static EOSSTS ReplaceFile(const char* filename, Write write)
 
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
 {
-    return ReplaceFile(filename, [&](const char* temporary) {
+    return DbReplaceFile(filename, [&](const char* temporary) {
         return COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size());
     });
 }
 
 EOSSTS DbCopyFile(const char* source, const char* filename)
 {
-    return ReplaceFile(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
+    return DbReplaceFile(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
 }
 
 void DbStore(CDbDatum* datum, int value)

@@ -1,6 +1,7 @@
 #pragma once
 // What the files of this folder share: paths, the texts of profile documents, and the walk over the settings.
 
+#include <functional>
 #include <string>
 
 #include "db/core/db_cdatabase.h"
@@ -87,6 +88,8 @@ struct DbProfilePlace {
     CDbDatum* Find(EDBID id) const;  // null: no such setting, or none that a profile may change
 };
 
+// Lets write make a file beside the one that it then takes the place of.
+EOSSTS DbReplaceFile(const char* filename, const std::function<EOSSTS(const char* temporary)>& write);
 // Save a document with its terminating zero byte, and copy a file. What stands there is replaced only by a complete one.
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);
 EOSSTS DbCopyFile(const char* source, const char* filename);

@@ -147,15 +147,14 @@ EDEVSTS CDevImpl::ClearLog(const char* name)
     return m_pod->devdevice ? m_pod->devdevice->ClearLog(name) : DEV_STS_FAIL;
 }
 
-EDEVSTS CDevImpl::SaveLog(const char* file, const char* text, bool saveimages, bool, const char*, bool, bool)
+EDEVSTS CDevImpl::SaveLog(const char* file, const char* text, bool saveimages)
 {
     DevSaveLog own;
     SaveLogWatch watch = {&own, nullptr};
     return SaveLogPackage(file, text, saveimages, watch) == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
-bool CDevImpl::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages,
-                               bool, const char*, bool, bool)
+bool CDevImpl::SaveLogProgress(const char* action, COsXmlTask* task, const char* file, const char* text, bool saveimages)
 {
     DevSaveLog& savelog = m_pod->savelog;
     const std::string_view wanted = action ? action : "";

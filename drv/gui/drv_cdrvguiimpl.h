@@ -33,3 +33,16 @@ public:
     void MessageManager(EDEVDLG dialog, EDEVMSG message, const char* text, int number, EDEVBUTTONS buttons,
                         EDBINFOBUTTON* answer);
 };
+
+// Keeps the settings program's requests away from the database.
+class DrvInterfaceScope {
+public:
+    DrvInterfaceScope(CDrvGuiImpl* gui, const char* name) : m_gui(gui), m_name(name) { m_gui->InterfaceLock(m_name); }
+    ~DrvInterfaceScope() { m_gui->InterfaceUnlock(m_name); }
+    DrvInterfaceScope(const DrvInterfaceScope&) = delete;
+    DrvInterfaceScope& operator=(const DrvInterfaceScope&) = delete;
+
+private:
+    CDrvGuiImpl* m_gui;
+    const char* m_name;
+};

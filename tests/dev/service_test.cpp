@@ -397,14 +397,14 @@ TEST_F(Service, PacksItsLogs)
                 text = OsTestInstallation::Read(entry.path());
         return text;
     };
-    EXPECT_EQ(m_device.SaveLog(file.c_str(), "It jams.", false, true, nullptr, false, true), 0);
+    EXPECT_EQ(m_device.SaveLog(file.c_str(), "It jams.", /*saveimages=*/false), 0);
     EXPECT_EQ(unpack(), "It jams.");
-    EXPECT_EQ(m_device.SaveLog("/nowhere/support.zip", "", false, true, nullptr, false, true), DEV_STS_FAIL);
+    EXPECT_EQ(m_device.SaveLog("/nowhere/support.zip", "", /*saveimages=*/false), DEV_STS_FAIL);
 
     const auto progress = [&](const char* action, const char* text = nullptr) {
         COsXmlTask reply(nullptr, 65536u);
         reply.StartTask(0, 0, nullptr, nullptr);
-        m_device.SaveLogProgress(action, &reply, file.c_str(), text, false, true, nullptr, false, true);
+        m_device.SaveLogProgress(action, &reply, file.c_str(), text, /*saveimages=*/false);
         reply.FinalizeTask();
         return std::string(reply.GetTaskBuffer());
     };

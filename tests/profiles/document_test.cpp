@@ -33,7 +33,7 @@ TEST_F(ProfileFiles, DamagedOnesAreLeftOut)
         {"mark", "\xEF\xBB\xBF" + marked},
         {"empty", ""},
         {"short", "<profile></prof>"},
-        {"former", "[Header]\r\nName=Old\r\n"},
+        {"rubbish", "neither a document nor\r\n[a former] profile"},
         {"blanks", "    " + good},  // no document begins that late
         {"cut", good.substr(0, 60)},
         {"root", "<profiles><header><id>x</id></header></profiles>"},
@@ -105,7 +105,7 @@ TEST_F(ProfileFiles, PartialDocumentChangesOnlyWhatItHolds)
 
     EXPECT_EQ(apply("profileall", text.size() + 1), 1) << "more than there is";
     EXPECT_EQ(apply("profileall", text.size() - 20), 1) << "cut";
-    OsTestInstallation::Write(file, "[Header]\nName=Old profile\n");
+    OsTestInstallation::Write(file, "Name=no profile of any version\n");
     EXPECT_EQ(apply("profileall", 0), 1);
     EXPECT_FALSE(Database()->TestDbState(DB_STATE_PROFILE));
 

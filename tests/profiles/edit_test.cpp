@@ -1,10 +1,9 @@
 // What an operator does with his profiles, and that nothing of it is lost.
 
-#include <sys/mount.h>
-
 #include <fstream>
 
 #include "tests/profiles/profiles_fixture.h"
+#include "tests/support/common/smalldisk.h"
 
 namespace {
 
@@ -181,30 +180,10 @@ TEST_F(Profiles, KeepsAPictureOfItsOwn)
     EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find(kept), std::string::npos);
 }
 
-// A disk of 64 KiB for the folder of profiles.
-class SmallDisk {
-public:
-    explicit SmallDisk(const std::string& folder)
-        : m_folder(folder), m_mounted(mount("none", folder.c_str(), "tmpfs", 0, "size=64k") == 0)
-    {
-    }
-    ~SmallDisk()
-    {
-        if (m_mounted)
-            umount2(m_folder.c_str(), MNT_DETACH);
-    }
-    explicit operator bool() const { return m_mounted; }
-    bool Protect() const { return mount("none", m_folder.c_str(), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr) == 0; }
-
-private:
-    const std::string m_folder;
-    const bool m_mounted;
-};
-
 // A profile is written beside the old one, which stays whole when the disk is full.
 TEST_F(Profiles, FullDiskLeavesTheOldProfile)
 {
-    const SmallDisk disk(Folder());
+    const OsTestSmallDisk disk(Folder());
     if (!disk)
         GTEST_SKIP() << "needs the right to mount a file system";
 
@@ -233,7 +212,7 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
 // What comes back in the next session must not look done.
 TEST_F(Profiles, ProtectedFolderIsNoSuccess)
 {
-    const SmallDisk disk(Folder());
+    const OsTestSmallDisk disk(Folder());
     if (!disk)
         GTEST_SKIP() << "needs the right to mount a file system";
     const int usual = Get(DB_ID_TRANSPORTTIMEOUT);

@@ -1,0 +1,456 @@
+#define OS_UNIT "db_cdbprofilelist"
+// A whole folder of profiles in one file: a cookie, the bytes of all files, and a footer that lists them. Read-only profiles
+// stay with their computer.
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "db/core/db_cdbenum.h"
+#include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profiles.h"
+#include "os/xml/os_cosxmltask.h"
+
+namespace {
+
+constexpr std::string_view kPackageCookie = "*PROFILEPACKAGE*";
+constexpr std::string_view kPackageFooter = "<packagelist>";
+constexpr uint32_t kPackageFooterBytes = 1048576;
+constexpr size_t kPackageSmallest = 27;
+constexpr size_t kPackagePath = sizeof OsFileInfo::szPath;
+
+// A file's bytes, zeros among them.
+struct PackageBytes {
+    bool Read(const std::string& path)
+    {
+        char* read = nullptr;
+        const EOSSTS status = COsFile::ReadFile(path.c_str(), &read, /*quiet=*/true, 0, &size);
+        data = OsPtr<char>(read);
+        return status == OS_STS_SUCCESS;
+    }
+    std::string_view Text() const { return {data.get(), size}; }
+
+    OsPtr<char> data;
+    size_t size = 0;
+};
+
+// What stands between two tags, without a CDATA wrapper; empty when they aren't there.
+std::string_view PackageBetween(std::string_view text, std::string_view start, std::string_view end)
+{
+    const size_t from = text.find(start);
+    const size_t to = from == text.npos ? from : text.find(end, from + start.size());
+    if (to == text.npos)
+        return {};
+    text = text.substr(from + start.size(), to - from - start.size());
+    constexpr std::string_view kOpen = "<![CDATA[";
+    constexpr std::string_view kClose = "]]>";
+    const bool wrapped = text.starts_with(kOpen) && text.ends_with(kClose);
+    return wrapped ? text.substr(kOpen.size(), text.size() - kOpen.size() - kClose.size()) : text;
+}
+
+bool PackageIsReadonlyProfile(std::string_view text)
+{
+    constexpr std::string_view kRoot = "<profile>";
+    return memmem(text.data(), text.size(), kRoot.data(), kRoot.size()) &&
+           PackageBetween(PackageBetween(text, "<header>", "</header>"), "<readonly>", "</readonly>") == "true";
+}
+
+// Every user can plant a link among the profiles: it would bring any file along, or lead a walk in a circle.
+bool PackageIsLink(const OsFileInfo& info)
+{
+    if (info.u8Link)
+        OsLogError("a link is left out...<%s>", info.szPath);
+    return info.u8Link;
+}
+
+// The profiles folder of a user, or this session's; without a slash at its end. Empty when the user has none.
+std::string PackageFolder(const char* user)
+{
+    char folder[kPackagePath] = "";
+    if (!user || !*user)
+        COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER);
+    else if (COsCfg::GetUsersFolder(user, folder, sizeof folder, /*withmodel=*/true, /*withbrand=*/true))
+        COsFile::PathAppend(folder, sizeof folder, "profiles");
+    else
+        return {};
+    COsFile::PathRemoveTrailingSlash(folder);
+    return folder;
+}
+
+bool PackageCreateFolder(const std::string& folder)
+{
+    const EOSSTS status = COsFile::Create(folder.c_str());
+    return status == OS_STS_SUCCESS || status == OS_STS_FILE_ALREADYEXISTS;
+}
+
+// ---- Export ----
+
+class PackageWriter {
+public:
+    explicit PackageWriter(std::string folder) : m_folder(std::move(folder)) {}
+
+    // Each folder comes before what it holds.
+    bool List(const std::string& below = "")
+    {
+        for (DbFiles entry(m_folder + "/" + below + "*"); entry.Next();) {
+            const OsFileInfo& info = entry.Info();
+            if (PackageIsLink(info))
+                continue;
+            const std::string path = below + info.szName;
+            m_items.push_back({info.eosfiletype, info.eosfiletype == OS_FILETYPE_FILE ? info.u64Size : 0, path});
+            if (path.find("]]>") != path.npos || (info.eosfiletype == OS_FILETYPE_FOLDER && !List(path + "/"))) {
+                OsLogDebug("Export failed...<%s>", info.szPath);
+                return false;
+            }
+        }
+        return true;
+    }
+
+    EOSSTS Write(const char* package)
+    {
+        if (m_file.Open(package, OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+            OsLogDebug("Open failed...<%s>", package);
+            return OS_STS_FAIL;
+        }
+        m_footer.StartNonTask("packagelist", 0);
+        if (!Add("cookie", kPackageCookie, nullptr) ||
+            !std::ranges::all_of(m_items, [this](const Item& item) { return Add(item); }))
+            return OS_STS_FAIL;
+        m_footer.FinalizeNonTask("packagelist");
+        if (!m_footer.IsError(/*a_blReset=*/true) && Put({m_footer.GetTaskBuffer(), m_footer.Size()}) &&
+            m_file.Flush() == OS_STS_SUCCESS)
+            return m_file.Close();
+        OsLogDebug("Write failed...");
+        return OS_STS_FAIL;
+    }
+
+private:
+    struct Item {
+        EOSFILETYPE type;
+        uint64_t size;  // as it was listed
+        std::string path;
+    };
+
+    bool Add(const Item& item)
+    {
+        if (item.type == OS_FILETYPE_FOLDER)
+            return Add("directory", std::nullopt, item.path.c_str());
+        PackageBytes file;
+        if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(m_folder + "/" + item.path))) {
+            OsLogDebug("OsMemSharedAllocReadonly failed...<%s/%s>", m_folder.c_str(), item.path.c_str());
+            return false;
+        }
+        return (file.size != 0 && PackageIsReadonlyProfile(file.Text())) || Add("file", file.Text(), item.path.c_str());
+    }
+
+    bool Add(const char* type, std::optional<std::string_view> bytes, const char* path)
+    {
+        m_footer.StartCommand("packageitem", 1);
+        m_footer.AddArgument("type", type);
+        if (bytes) {
+            m_footer.AddArgument("offset", m_offset);
+            m_footer.AddArgument("bytes", bytes->size());
+            m_offset += bytes->size();
+        }
+        if (path)
+            m_footer.AddArgumentSafe("path", path);
+        m_footer.FinalizeCommand("packageitem");
+        if (m_offset <= UINT32_MAX && Put(bytes.value_or("")))
+            return true;
+        OsLogDebug("Write failed...");
+        return false;
+    }
+
+    bool Put(std::string_view bytes)
+    {
+        for (size_t written = 0; !bytes.empty(); bytes.remove_prefix(written))
+            if (m_file.Write(bytes.data(), bytes.size(), &written) != OS_STS_SUCCESS)
+                return false;
+        return true;
+    }
+
+    const std::string m_folder;
+    std::vector<Item> m_items;
+    COsFile m_file;
+    COsXmlTask m_footer{nullptr, kPackageFooterBytes};
+    uint64_t m_offset = 0;
+};
+
+// ---- Import ----
+
+// Where the package's footer begins: at the last start tag, for a file inside may hold one too.
+bool PackageLoadFooter(const char* package, PackageBytes& bytes, COsXml& footer)
+{
+    if (!bytes.Read(package)) {
+        OsLogDebug("OsMemSharedAllocReadonly failed...");
+        return false;
+    }
+    if (bytes.size < kPackageSmallest) {
+        OsLogDebug("File is too small to be a profile package...");
+        return false;
+    }
+    const size_t start = bytes.Text().rfind(kPackageFooter, bytes.size - kPackageFooter.size() - 1);
+    if (start == std::string_view::npos) {
+        OsLogDebug("No footer in profile package...");
+        return false;
+    }
+    if (bytes.size - start > INT32_MAX ||
+        footer.DocumentLoad(bytes.data.get() + start, static_cast<int>(bytes.size - start)) != OS_STS_SUCCESS) {
+        OsLogDebug("Failed to load the footer...");
+        return false;
+    }
+    return true;
+}
+
+struct PackageItem {
+    std::string type;
+    std::string path;  // empty when it doesn't fit
+    uint64_t offset = 0;
+    uint64_t bytes = 0;
+
+    explicit PackageItem(COsXml& xml)
+    {
+        for (DbXmlChildren child(xml); type != "cookie" && child.Next();) {
+            char text[kPackagePath] = "";
+            const bool fits = xml.NodeGetContent(text, sizeof text) == OS_STS_SUCCESS;
+            const uint64_t number = fits ? static_cast<uint64_t>(strtoll(text, nullptr, 10)) : UINT64_MAX;
+            const std::string name = DbXmlName(xml);
+            if (name == "type")
+                type = text;
+            else if (name == "path")
+                path = text;
+            else if (name == "offset")
+                offset = number;
+            else if (name == "bytes")
+                bytes = number;
+        }
+        std::ranges::replace(path, '\\', '/');
+    }
+};
+
+// The new folder, made beside the one whose place it takes. It is removed unless it gets there.
+class PackageStaging {
+public:
+    explicit PackageStaging(const std::string& target) : m_target(target), m_folder(target + ".import") {}
+    ~PackageStaging() { Remove(m_folder); }
+    PackageStaging(const PackageStaging&) = delete;
+    PackageStaging& operator=(const PackageStaging&) = delete;
+
+    bool Create()
+    {
+        if (!Remove(m_folder)) {
+            OsLogDebug("OsFileDelete failed...<%s>", m_folder.c_str());
+            return false;
+        }
+        if (COsFile::Exists(m_folder.c_str())) {
+            OsLogDebug("Failed to delete old profile directory (have the customer do it manually)...<%s>", m_folder.c_str());
+            return false;
+        }
+        const EOSSTS status = COsFile::Create(m_folder.c_str());
+        if (status != OS_STS_SUCCESS)
+            OsLogDebug("Failed to create new profile directory...%d <%s>", status, m_folder.c_str());
+        return status == OS_STS_SUCCESS;
+    }
+
+    bool Extract(std::string_view package, COsXml& footer)
+    {
+        for (DbXmlChildren child(footer); child.Next();)
+            if (DbXmlName(footer) == "packageitem" && !Extract(package, PackageItem(footer)))
+                return false;
+        return true;
+    }
+
+    bool KeepReadonlyProfiles()
+    {
+        for (DbFiles entry(m_target + "/*.profile"); entry.Next();) {
+            const OsFileInfo& info = entry.Info();
+            if (info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info))
+                continue;
+            PackageBytes profile;
+            if (!profile.Read(info.szPath) ||
+                (PackageIsReadonlyProfile(profile.Text()) && !Keep(info.szName, profile.Text())))
+                return false;
+        }
+        return true;
+    }
+
+    // The new files are on the disk before the old ones go.
+    bool Flush() const
+    {
+        return std::ranges::all_of(m_files, [](const std::string& path) {
+            COsFile file;
+            return file.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE) ==
+                       OS_STS_SUCCESS &&
+                   file.Flush() == OS_STS_SUCCESS;
+        });
+    }
+
+    bool Swap() const
+    {
+        const std::string backup = m_target + ".backup";
+        if (!Remove(backup)) {
+            OsLogSerious("OsFileDelete failed...<%s>", backup.c_str());
+            return false;
+        }
+        if (!PackageCreateFolder(m_target) || !Move(m_target, backup))
+            return false;
+        if (!Move(m_folder, m_target)) {
+            Move(backup, m_target);
+            return false;
+        }
+        if (!Remove(backup))
+            OsLogSerious("OsFileDelete failed...<%s>", backup.c_str());
+        return true;
+    }
+
+private:
+    static bool Remove(const std::string& folder)
+    {
+        return COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, /*recursive=*/true, /*pattern=*/false, /*force=*/true) ==
+               OS_STS_SUCCESS;
+    }
+
+    static bool Move(const std::string& from, const std::string& to)
+    {
+        const bool moved = COsFile::Move(from.c_str(), to.c_str()) == OS_STS_SUCCESS;
+        if (!moved)
+            OsLogSerious("OsFileMove failed...<%s> to <%s>", from.c_str(), to.c_str());
+        return moved;
+    }
+
+    bool Extract(std::string_view package, const PackageItem& item)
+    {
+        if (item.type != "file" && item.type != "directory")
+            return true;
+        const std::string path = m_folder + "/" + item.path;
+        if (item.path.empty() || ("/" + item.path + "/").find("/../") != path.npos || path.size() >= kPackagePath) {
+            OsLogError("bad path in profile package...<%s>", item.path.c_str());
+            return false;
+        }
+        if (item.type == "directory")
+            return PackageCreateFolder(path);
+        if (item.bytes == 0)
+            return Write(path, "");
+        return item.offset <= package.size() && item.bytes <= package.size() - item.offset &&
+               Write(path, package.substr(item.offset, item.bytes));
+    }
+
+    bool Write(const std::string& path, std::string_view bytes)
+    {
+        m_files.push_back(path);
+        return COsFile::WriteFile(path.c_str(), bytes.data(), /*quiet=*/true, /*flush=*/false, -1, bytes.size()) ==
+               OS_STS_SUCCESS;
+    }
+
+    // A profile, and the files that it names unless the package has brought its own.
+    bool Keep(const char* name, std::string_view profile)
+    {
+        const auto value = [profile](const char* start) {
+            return PackageBetween(PackageBetween(profile, start, "</d>"), "<m>", "</m>");
+        };
+        return Write(m_folder + "/" + name, profile) &&
+               KeepFile("/graphics/", PackageBetween(profile, "<graphicfilename>", "</graphicfilename>")) &&
+               KeepFile("/sounds/", value("<d i='multifeedsound'>")) &&
+               KeepFile("/stamps/", value("<d i='stampgraphicfilename'>"));
+    }
+
+    bool KeepFile(const std::string& folder, std::string_view named)
+    {
+        const std::string file = folder + DbFileName(std::string(named).c_str());
+        OsFileInfo info;
+        if (COsFile::GetFileInfo((m_target + file).c_str(), &info) != OS_STS_SUCCESS ||
+            info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info) || COsFile::Exists((m_folder + file).c_str()))
+            return true;
+        m_files.push_back(m_folder + file);
+        return PackageCreateFolder(m_folder + folder) &&
+               COsFile::Copy((m_target + file).c_str(), m_files.back().c_str()) == OS_STS_SUCCESS;
+    }
+
+    const std::string m_target;
+    const std::string m_folder;
+    std::vector<std::string> m_files;
+};
+
+bool PackageUnpack(const char* package, const std::string& target)
+{
+    PackageBytes bytes;
+    COsXml footer;
+    if (target.empty() || !PackageLoadFooter(package, bytes, footer))
+        return false;
+    PackageStaging staging(target);
+    return staging.Create() && staging.Extract(bytes.Text(), footer) && staging.KeepReadonlyProfiles() && staging.Flush() &&
+           staging.Swap();
+}
+
+}  // namespace
+
+EOSSTS CDbProfileListImpl::Export(const char* package, const char* user)
+{
+    if (!package) {
+        OsLogSerious("a_szPackageFile is null...");
+        return OS_STS_FAIL;
+    }
+    if (IsProfileModified()) {
+        OsLogDebug("Export denied, profile has been modified...");
+        return OS_STS_NODATA;
+    }
+    if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKEXPORT)) {
+        OsLogDebug("Export denied by ProfileConfig...");
+        return OS_STS_NODATA;
+    }
+    const std::string folder = PackageFolder(user);
+    PackageWriter writer(folder);
+    if (folder.empty() || !writer.List())
+        return OS_STS_FAIL;
+    return DbReplaceFile(package, [&writer](const char* temporary) { return writer.Write(temporary); });
+}
+
+EOSSTS CDbProfileListImpl::Import(const char* package, bool noreload, const char* user)
+{
+    if (!package) {
+        OsLogSerious("a_szPackageFile is null...");
+        return OS_STS_FAIL;
+    }
+    if (IsProfileModified()) {
+        OsLogDebug("Import denied, profile has been modified...");
+        return OS_STS_NODATA;
+    }
+    if (!COsFile::Exists(package)) {
+        OsLogError("Import failed, file not found...");
+        return OS_STS_BUSY;
+    }
+    if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKPROFILES) ||
+        CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKIMPORT)) {
+        OsLogDebug("Import denied by ProfileConfig...");
+        return OS_STS_NODATA;
+    }
+    if (!PackageUnpack(package, PackageFolder(user)))
+        return OS_STS_FAIL;
+    const EOSSTS status = noreload ? OS_STS_SUCCESS : Reload();
+    m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
+    return status;
+}
+
+// After the folder has become another one.
+EOSSTS CDbProfileListImpl::Reload()
+{
+    if (const EOSSTS status = Load(/*headeronly=*/true, nullptr)) {
+        OsLogSerious("Load failed...");
+        return status;
+    }
+    m_loadedbutnotset = false;
+    if (!m_filteredtype.empty())
+        FilterProfilesByType(std::string(m_filteredtype).c_str());
+    if (CDbDatum* const stamps = m_database->Find(DB_ID_STAMPGRAPHICFILENAME))
+        static_cast<CDbEnum*>(stamps)->FixDefault();
+    const EOSSTS status = ApplyCurrent();
+    if (status != OS_STS_SUCCESS)
+        OsLogSerious("Set current failed...");
+
+    unsigned shown = Find([](const CDbProfileItem& item) { return !item.IsProfileHidden() && item.IsProfileDefault(); });
+    if (shown == kSlots)
+        shown = FindVisible();
+    return shown == kSlots ? status : m_database->ProfileSetCurrent(m_items[shown]->GetName());
+}

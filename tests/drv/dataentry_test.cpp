@@ -1,0 +1,114 @@
+// Tools that read what is kept of a scanner, alone and beside a session.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "drv/drv_driverentry.h"
+#include "tests/support/common/installation.h"
+#include "tests/support/driver/frontend.h"
+
+namespace {
+
+constexpr char kDataScanner[] = "<serialnumber>12345678</serialnumber>";
+
+std::string DataSend(const std::string& command, const std::string& arguments = "")
+{
+    return DataEntry(
+        ("<task id='00000000000000000009' reply='0'><" + command + ">" + arguments + "</" + command + "></task>").c_str());
+}
+
+std::string DataStatus(const std::string& command, const std::string& arguments = "")
+{
+    return OsTestFrontEnd::Element(DataSend(command, arguments), "status");
+}
+
+TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
+{
+    const OsTestInstallation installation;
+    installation.AddModel();
+    const std::string scan =
+        SUITE_BUILD_DIR "/scanpages " + installation.Opt("/zor_pilvo/lib/driver.so --out ") + installation.Var("/scans");
+    ASSERT_EQ(system((scan + " >/dev/null").c_str()), 0);
+    const std::string scanner = kDataScanner;
+    EXPECT_EQ(DataStatus("get", "<id>device</id>" + scanner), "fail");
+    ASSERT_EQ(DataStatus("interfaceopen"), "success");
+
+    const auto history = [&](const std::string& since) {
+        return OsTestFrontEnd::Element(DataSend("get", "<id>scanhistory</id>" + scanner + since), "filename");
+    };
+    EXPECT_NE(OsTestInstallation::Read(history("")).find("<images>6</images>"), std::string::npos);
+    const std::string file = history("<since>29990101000000000</since>");
+    EXPECT_EQ(OsTestInstallation::Read(file), "<scanhistory>\n</scanhistory>\n");
+    OsTestInstallation::Write(installation.Var("/zor_pilvo/data/12345678/accumulators.xml"),
+                              "<accumulators><paperjams>2</paperjams></accumulators>");
+    for (const std::string id : {"device", "accumulators"})
+        EXPECT_NE(OsTestFrontEnd::Element(DataSend("get", "<id>" + id + "</id>" + scanner), id), "") << id;
+
+    const std::string package = "<id>profilelist</id><filename>" + installation.Var("/package") + "</filename>";
+    OsTestInstallation::Write(installation.Var("/zor_pilvo/data/broken/device.xml"), "<device><a></device>");
+    const struct {
+        const char* command;
+        std::string arguments;
+        const char* expected;
+    } cases[] = {
+        {"interfaceopen", "", "invalidstate"},
+        {"scanbegin", "", "badcmd"},
+        {"get", "</get><get>", "fail"},
+        {"get", "<id>online</id>" + scanner, "notavailable"},
+        {"get", "<id>device</id><serialnumber>unknown</serialnumber>", "notavailable"},
+        {"get", "<id>device</id><serialnumber>broken</serialnumber>", "fail"},
+        {"get", "<id>device</id><serialnumber>../x</serialnumber>", "badvalue"},
+        {"get", "<id>device</id><devicetype>flatbed</devicetype>" + scanner, "notavailable"},
+        {"get", "<id>device</id><devicetype>drum</devicetype>" + scanner, "badvalue"},
+        {"get", "<id>scanhistory</id><since>2026</since>" + scanner, "badvalue"},
+        {"export", package + "<username>../x</username>", "badvalue"},
+        {"export", package + "<username>nobodyatall</username>", "fail"},
+        {"export", package, "success"},
+        {"import", package, "success"},
+        {"export", "<id>qvlog</id><filename>" + installation.Var("/a.qvlog.zip") + "</filename>", "success"},
+    };
+    for (const auto& one : cases)
+        EXPECT_EQ(DataStatus(one.command, one.arguments), one.expected) << one.command << one.arguments;
+    EXPECT_FALSE(std::filesystem::exists(installation.Var("/zor_pilvo/data/unknown")));
+    EXPECT_TRUE(std::filesystem::exists(installation.Var("/a.qvlog.zip")));
+
+    // A session that comes later has the process's one database.
+    EXPECT_EQ(OsTestFrontEnd::Status("interfaceopen"), "success");
+    EXPECT_EQ(DataStatus("import", package), "busy");
+    EXPECT_EQ(OsTestFrontEnd::Status("sessionbegin"), "success");
+    EXPECT_EQ(DataStatus("interfaceclose"), "success");
+    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_EQ(OsTestFrontEnd::Set("imageformat", "gray_8"), "success");
+    EXPECT_EQ(OsTestFrontEnd::Status("interfaceclose"), "success");
+}
+
+TEST(DataEntry, AnswersBesideASession)
+{
+    OsTestFrontEnd application;
+    application.Open("sheet\npause 60000\n");
+    ASSERT_EQ(DataStatus("interfaceopen"), "success");
+    const std::string package = "<id>profilelist</id><filename>" + application.installation.Var("/package") + "</filename>";
+    ASSERT_EQ(DataStatus("export", package), "success");
+    ASSERT_EQ(application.Status("create", "<id>profile</id><text>Later</text>"), "success");
+    EXPECT_EQ(DataStatus("import", package), "success");
+    EXPECT_EQ(application.Set("profile", "Later"), "fail");
+
+    ASSERT_EQ(application.Status("scanbegin"), "success");
+    std::atomic<int> images = 0;
+    std::thread scan([&] { application.TakeAll([&](const std::string&) { ++images; }); });
+    while (images < 2)
+        std::this_thread::yield();
+    for (int question = 0; question < 20; ++question)  // while getoutput waits for the next sheet
+        EXPECT_EQ(DataStatus("get", std::string("<id>device</id>") + kDataScanner), "success");
+    EXPECT_EQ(application.Status("scanrequeststop"), "success");
+    scan.join();
+
+    EXPECT_EQ(application.Status("interfaceclose"), "success");
+    EXPECT_EQ(DataStatus("export", package), "success");
+    EXPECT_EQ(DataStatus("interfaceclose"), "success");
+}
+
+}  // namespace

@@ -1,0 +1,185 @@
+// All profiles in one file, as a front end exports and imports them.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "tests/support/common/process.h"
+#include "tests/support/common/smalldisk.h"
+#include "tests/support/driver/frontend.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const std::string kPackageReadonly =
+    "<profile><header><id>Fixed</id><readonly>true</readonly><graphicfilename>../fixed.png</graphicfilename></header>"
+    "<database></database></profile>";
+
+// Every entry below a folder, with its bytes.
+std::map<std::string, std::string> PackageTree(const std::string& folder)
+{
+    std::map<std::string, std::string> tree;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if (!entry.path().string().substr(folder.size()).starts_with("/test"))  // the logs
+            tree[entry.path().string().substr(folder.size())] =
+                entry.is_regular_file() ? OsTestInstallation::Read(entry.path()) : "/";
+    return tree;
+}
+
+class PackageFrontEnd : public OsTestFrontEnd {
+public:
+    std::string Folder(const std::string& file = "") const { return installation.Var("/zor_pilvo/profiles" + file); }
+    static std::string Transfer(const char* command, const std::string& file)
+    {
+        return Status(command, "<id>profilelist</id><filename>" + file + "</filename>");
+    }
+    static std::string Create(const std::string& name, const std::string& more = "")
+    {
+        return Status("create", "<id>profile</id><text>" + name + "</text>" + more);
+    }
+    static bool Python(const std::string& arguments)
+    {
+        return system(("python3 " SUITE_SOURCE_DIR "/tests/profiles/package.py " + arguments).c_str()) == 0;
+    }
+};
+
+class Packages : public testing::Test, protected PackageFrontEnd {
+protected:
+    const std::string m_package = installation.Opt("/package");
+};
+
+TEST(Package, TakesProfilesToAnotherComputer)
+{
+    const OsTestInstallation between;
+    const std::string package = between.Var("/package");
+    const std::string stamp = std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1", 24) + "<packagelist>";
+    OsTestInstallation::Write(between.Var("/seal.png"), stamp);
+    OsTestInstallation::Write(between.Var("/mine.png"), "picture");
+
+    OsTestProcess first([&] {
+        PackageFrontEnd application;
+        OsTestInstallation::Write(application.Folder("/fixed.profile"), kPackageReadonly);
+        OsTestInstallation::Write(application.Folder("/sounds/empty.wav"));
+        application.Open();
+        ASSERT_EQ(application.Set("imageformat", "gray_8"), "success");
+        EXPECT_EQ(application.Transfer("export", package), "notavailable") << "unsaved changes";
+        EXPECT_FALSE(fs::exists(package));
+        ASSERT_EQ(application.Create("A", "<filename>" + between.Var("/mine.png") + "</filename>"), "success");
+        ASSERT_EQ(application.Status("stampgraphicadd",
+                                     "<stampgraphicfilename>" + between.Var("/seal.png") + "</stampgraphicfilename>"),
+                  "success");
+        ASSERT_EQ(application.Create("B"), "success");
+        auto expected = PackageTree(application.Folder());
+        expected.erase("/fixed.profile");
+        fs::create_symlink(between.Var("/mine.png"), application.Folder("/link"));
+        fs::create_symlink(".", application.Folder("/circle"));
+
+        ASSERT_EQ(application.Transfer("export", package), "success");
+        ASSERT_TRUE(application.Python("unpack " + package + " " + between.Var("/unpacked")));
+        EXPECT_EQ(PackageTree(between.Var("/unpacked")), expected);
+    });
+    OsTestProcess second([&] {
+        PackageFrontEnd application;
+        OsTestInstallation::Write(application.Folder("/fixed.profile"), kPackageReadonly);
+        OsTestInstallation::Write(application.Folder("/graphics/fixed.png"), "kept");
+        application.Open();
+        ASSERT_EQ(application.Create("Replaced"), "success");
+        ASSERT_EQ(application.Transfer("import", package), "success");
+
+        const std::string list = application.Send("get", "<id>profilelist</id>");
+        for (const char* const text : {"[A]", "[B]", "[Fixed]", "graphics/mine.png", "graphics/fixed.png"})
+            EXPECT_NE(list.find(text), list.npos) << text << list;
+        EXPECT_EQ(list.find("Replaced"), list.npos);
+        EXPECT_EQ(application.Current("imageformat"), "rgb_24");
+        EXPECT_NE(application.Send("get", "<id>stampgraphicfilename</id>").find("seal.png"), list.npos);
+        EXPECT_EQ(application.Set("profile", "A"), "success");
+        EXPECT_EQ(application.Current("imageformat"), "gray_8");
+    });
+    for (OsTestProcess* const computer : {&first, &second}) {
+        computer->Go();
+        ASSERT_EQ(computer->Wait(), 0);
+    }
+}
+
+TEST_F(Packages, BadOnesChangeNothing)
+{
+    Open();
+    ASSERT_EQ(Create("A"), "success");
+    const auto before = PackageTree(installation.Var("/zor_pilvo"));
+    const auto pack = [&](const std::string& path, const std::string& offset = "") {
+        EXPECT_TRUE(Python("pack " + m_package + " good.profile text '' '" + path + "' content '" + offset + "'"));
+        return OsTestInstallation::Read(m_package);
+    };
+    EXPECT_EQ(Transfer("import", m_package), "badvalue");
+    const std::string good = pack("x");
+    const std::string bad[] = {"<packagelist></packagelist",
+                               good.substr(0, good.size() - 40),
+                               std::string(100, 'x'),
+                               good.substr(0, 30) + "<packagelist><a></b></packagelist>",
+                               pack("x", std::to_string(good.size() + 10)),
+                               pack("x", "4294967293"),
+                               pack("x", "-3"),
+                               pack(""),
+                               pack("../x"),
+                               pack("a/../../x"),
+                               pack("..\\x"),
+                               pack(std::string(600, 'p'))};
+    for (const std::string& bytes : bad) {
+        OsTestInstallation::Write(m_package, bytes);
+        EXPECT_EQ(Transfer("import", m_package), "fail") << bytes;
+        EXPECT_EQ(PackageTree(installation.Var("/zor_pilvo")), before) << bytes;
+    }
+    OsTestInstallation::Write(m_package, good);
+    EXPECT_EQ(Transfer("import", m_package), "success");
+}
+
+TEST(Package, IsRefusedWhereAnAdministratorSaysSo)
+{
+    for (const auto& [config, command] : {std::pair{"16", "export"}, {"8", "import"}, {"64", "import"}}) {
+        OsTestProcess process([&] {
+            PackageFrontEnd application;
+            const std::string package = application.installation.Opt("/package");
+            OsTestInstallation::Write(package, "former");
+            OsTestInstallation::Write(application.installation.Opt("/common/const/zor_pilvo_const.ini"),
+                                      std::string("[driver.dsidentity]\nForceProfileConfig=") + config);
+            application.Open();
+            EXPECT_EQ(application.Transfer(command, package), "notavailable");
+            EXPECT_EQ(OsTestInstallation::Read(package), "former");
+        });
+        process.Go();
+        ASSERT_EQ(process.Wait(), 0) << config;
+    }
+}
+
+TEST_F(Packages, FullDiskLeavesWhatWasThere)
+{
+    const std::string small = installation.Opt("/small");
+    fs::create_directories(small);
+    const OsTestSmallDisk disk(small);
+    if (!disk)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    OsTestInstallation::Write(small + "/profiles/fixed.profile", kPackageReadonly);
+    OsTestInstallation::Write(small + "/profiles/graphics/fixed.png", std::string(16000, 'p'));
+    OsTestInstallation::Write(small + "/package", "former");
+    ASSERT_TRUE(Python("pack " + m_package + " x " + std::string(8000, 'x') + " ''"));
+    Open("", "<profilesdir>" + small + "/profiles/</profilesdir>");
+
+    // Room for less than the package; then for it, but not for the read-only profile's picture.
+    for (const size_t room : {4096, 16384}) {
+        fs::remove(small + "/filler");
+        OsTestInstallation::Write(small + "/filler", std::string(fs::space(small).available - room, 'f'));
+        const auto before = PackageTree(small);
+        EXPECT_EQ(Transfer("import", m_package), "fail");
+        EXPECT_EQ(Transfer("export", small + "/package"), "fail");
+        EXPECT_EQ(PackageTree(small), before);
+    }
+    fs::remove(small + "/filler");
+    EXPECT_EQ(Transfer("import", m_package), "success");
+    EXPECT_EQ(fs::file_size(small + "/profiles/graphics/fixed.png"), 16000U);
+    EXPECT_EQ(Transfer("export", small + "/package"), "success");
+}
+
+}  // namespace
