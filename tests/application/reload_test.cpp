@@ -35,15 +35,15 @@ public:
     Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL))
     {
         EXPECT_TRUE(m_library) << dlerror();
-        m_entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(m_library, "DriverEntry"));
     }
     ~Driver() { dlclose(m_library); }
     Driver(const Driver&) = delete;
     Driver& operator=(const Driver&) = delete;
 
-    std::string Status(const std::string& command)
+    std::string Status(const std::string& command, const char* entrypoint = "DriverEntry")
     {
-        m_reply = m_entry(("<task id='00000000000000000001' reply='0'>\n" + command + "\n</task>\n").c_str());
+        const auto entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(m_library, entrypoint));
+        m_reply = entry(("<task id='00000000000000000001' reply='0'>\n" + command + "\n</task>\n").c_str());
         return Element("status");
     }
     std::string Element(const std::string& name) const
@@ -54,7 +54,6 @@ public:
 
 private:
     void* m_library;
-    const char* (*m_entry)(const char*);
     std::string m_reply;
 };
 
@@ -70,6 +69,37 @@ protected:
 
     OsTestInstallation m_installation;
 };
+
+constexpr char kEvents[] = "DeviceEvent";
+constexpr char kListen[] = "<interfaceopen><register><callbackname>events</callbackname></register></interfaceopen>";
+
+TEST_F(Application, OpensAndClosesEventsAndScanningInEitherOrder)
+{
+    for (const int order : {0, 1, 2, 3}) {
+        Driver driver;
+        EXPECT_EQ(driver.Status("<registerbegin></registerbegin>", kEvents), "fail");
+        const bool eventsopenfirst = order & 1;
+        const bool eventsclosefirst = order & 2;
+        for (const bool events : {eventsopenfirst, !eventsopenfirst})
+            EXPECT_EQ(events ? driver.Status(kListen, kEvents) : driver.Status("<interfaceopen></interfaceopen>"), "success");
+        EXPECT_EQ(driver.Status("<registerbegin></registerbegin>", kEvents), "success");
+        for (const bool events : {eventsclosefirst, !eventsclosefirst}) {
+            EXPECT_EQ(driver.Status(events ? "<registerend></registerend>" : "<sessionbegin></sessionbegin>",
+                                    events ? kEvents : "DriverEntry"), "success") << order;
+            EXPECT_EQ(driver.Status("<interfaceclose/>", events ? kEvents : "DriverEntry"), "success") << order;
+        }
+    }
+    EXPECT_FALSE(IsLoaded());
+}
+
+TEST_F(Application, HoldsNothingAfterARefusedOpenOfEvents)
+{
+    EXPECT_EQ(Driver().Status("<interfaceopen></interfaceopen>", kEvents), "fail");
+    EXPECT_FALSE(IsLoaded());
+    std::filesystem::remove(m_installation.Opt("/zor_pilvo/lib/deviceevent.so"));
+    EXPECT_EQ(Driver().Status(kListen, kEvents), "fail");
+    EXPECT_FALSE(IsLoaded());
+}
 
 TEST_F(Application, LoadsTheDriverAgain)
 {

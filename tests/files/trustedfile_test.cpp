@@ -1,0 +1,78 @@
+#include "os/files/os_trustedfile.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "os/core/os_guards.h"
+#include "os/core/os_user.h"
+#include "os/files/os_cosfile.h"
+#include "tests/support/common/installation.h"
+#include "tests/support/framework/program.h"
+
+// The test is root, and "daemon" is logged in.
+class TrustedFile : public testing::Test {
+protected:
+    TrustedFile()
+    {
+        setenv("ZOR_USERNAME", "daemon", 1);
+        m_services.emplace();
+    }
+
+    std::string Make(const std::string& name, const std::string& text, const char* owner, mode_t mode)
+    {
+        const std::string path = m_installation.Var("/common/" + name);
+        OsTestInstallation::Write(path, text);
+        EXPECT_EQ(chown(path.c_str(), OsFindUserAccount(owner)->user, 0) | chmod(path.c_str(), mode), 0);
+        return path;
+    }
+
+    static std::string Trusted(const std::string& path)
+    {
+        std::string text;
+        return OsReadTrustedFile(path.c_str(), text, 0) == OS_STS_SUCCESS ? text : "(missing)";
+    }
+
+    OsTestInstallation m_installation;
+    std::optional<OsTestServices> m_services;
+};
+
+TEST_F(TrustedFile, IsOneThatOnlyRootOrTheUserCanHaveWritten)
+{
+    const struct {
+        const char* name;
+        const char* text;
+        const char* owner;
+        mode_t mode;
+        bool trusted;
+    } cases[] = {
+        {"root.buttons", "<a/>", "root", 0644, true},      {"user.buttons", "\xEF\xBB\xBF\n <a/>", "daemon", 0600, true},
+        {"user.events", "{}", "daemon", 0644, true},       {"other.buttons", "<a/>", "nobody", 0644, false},
+        {"group.buttons", "<a/>", "daemon", 0664, false},  {"world.events", "{}", "root", 0646, false},
+        {"renamed.buttons", "{\"a\":\"<button>\"}", "daemon", 0644, false},
+    };
+    for (const auto& [name, text, owner, mode, trusted] : cases) {
+        const std::string path = Make(name, text, owner, mode);
+        EXPECT_EQ(Trusted(path), trusted ? text : "(missing)") << name;
+        EXPECT_EQ(m_installation.IsLogged("not trusted (check its owner and mode)...<" + path), !trusted) << name;
+        EXPECT_TRUE(COsFile::Exists(path.c_str()));
+    }
+    const std::string pipe = m_installation.Var("/common/pipe.events");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0644), 0);
+    EXPECT_EQ(Trusted(pipe), "(missing)");
+}
+
+TEST_F(TrustedFile, IsWrittenInPlaceUnlessSomebodyElseMayHoldIt)
+{
+    const std::string path = Make("model.events", "", "daemon", 0666);
+    const OsDescriptor forger(open(path.c_str(), O_WRONLY));
+    ASSERT_EQ(COsFile::WriteFile(path.c_str(), "the first"), OS_STS_SUCCESS);
+    ASSERT_EQ(write(forger.Get(), "forged", 6), 6);
+    EXPECT_EQ(Trusted(path), "the first");
+
+    const OsDescriptor follower(open(path.c_str(), O_RDONLY));
+    ASSERT_EQ(COsFile::WriteFile(path.c_str(), "second"), OS_STS_SUCCESS);
+    char text[16] = "";
+    EXPECT_EQ(read(follower.Get(), text, sizeof text), 6);
+    EXPECT_STREQ(text, "second");
+}

@@ -1,0 +1,131 @@
+// velmond installs and uninstalls itself.
+
+#include "tests/programs/programs.h"
+
+class Installer : public Programs {
+protected:
+    static inline const std::string kFolder = "/opt/pilvo/velmond/";
+    static inline const std::string kSource = "/tmp/setup/";
+
+    Installer()
+    {
+        fs::copy(kFolder, kSource);
+        fs::remove_all(kFolder);
+    }
+
+    // As from an unpacked download: by a relative path, and with a careless mask.
+    static int Setup(const std::string& options, const std::string& user = kRoot)
+    {
+        return Run(user, {"sh", "-c", "umask 0; cd " + kSource + " && exec ./velmond " + options});
+    }
+
+    static std::string LoginScript()
+    {
+        for (const auto& file : fs::directory_iterator("/etc/profile.d"))
+            if (file.path().string().ends_with("scanner.sh"))
+                return file.path();
+        return "";
+    }
+
+    static bool ComesOnline()
+    {
+        return OsTestWaitUntil([] { return fs::exists(kOnline) && Find(kService).size() == 1; });
+    }
+};
+
+TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
+{
+    Write(kSource + "notes/inner.txt", "", kUser, 0666);
+    Write(kSource + "readme.txt", "text", kUser, 0666);
+    ASSERT_EQ(Setup("-i"), 0);
+    EXPECT_TRUE(ComesOnline());
+    EXPECT_TRUE(fs::is_empty(kFolder + "notes"));
+    for (const std::string& path : {LoginScript(), kFolder, kService, kFolder + "device.so", kFolder + "notes", kFolder + "readme.txt"}) {
+        EXPECT_EQ(OwnerOf(path), 0u) << path;
+        EXPECT_EQ(fs::status(path).permissions() & (fs::perms::group_write | fs::perms::others_write), fs::perms::none) << path;
+    }
+
+    // Root's instance is the user's, also while it is paused.
+    EXPECT_EQ(Run(kUser, {kService, "-d"}), 0);
+    Post("<action>pause</action>");
+    EXPECT_TRUE(OsTestWaitUntil([] { return !fs::exists(kOnline); }));
+    EXPECT_EQ(Run(kUser, {kService, "-d"}), 0);
+
+    EXPECT_EQ(Setup("-ox"), 0);
+    EXPECT_THAT(Find(kService), testing::IsEmpty());
+    EXPECT_EQ(Run(kUser, {"sh", "-l", "-c", "true"}), 0);
+    EXPECT_TRUE(ComesOnline());
+}
+
+TEST_F(Installer, FailsForAnOrdinaryUser)
+{
+    EXPECT_EQ(Setup("-i", kUser), 254);
+    EXPECT_EQ(LoginScript(), "");
+    ASSERT_EQ(Setup("-oind"), 0);
+    EXPECT_EQ(Setup("-uf", kUser), 254);
+    EXPECT_TRUE(fs::exists(kService));
+}
+
+TEST_F(Installer, KeepsWhatIsNewer)
+{
+    const auto withversion = [](std::string file, const std::string& version) {
+        return file.replace(file.rfind("01070000"), version.size(), version);
+    };
+    const std::string program = Read(kSource + "velmond");
+    const std::string newer = withversion(program, "01080000");
+    Write(kSource + "old.txt", "source");
+    Write(kSource + "new.txt", "source");
+    Write(kService, newer, kRoot, 0755);
+    for (const auto& [name, age] : {std::pair{"old.txt", -1}, {"new.txt", 1}}) {
+        Write(kFolder + name, "installed", kRoot);
+        fs::last_write_time(kFolder + name, fs::last_write_time(kSource + name) + std::chrono::hours(age));
+    }
+    ASSERT_EQ(Setup("-oind"), 0);
+    EXPECT_TRUE(Read(kService) == newer);
+    EXPECT_EQ(Read(kFolder + "old.txt"), "source");
+    EXPECT_EQ(Read(kFolder + "new.txt"), "installed");
+    EXPECT_EQ(LoginScript(), "");
+    EXPECT_THAT(Find(kService), testing::IsEmpty());
+
+    Write(kService, withversion(program, "01060000"), kRoot, 0755);
+    ASSERT_EQ(Setup("-oi"), 0);
+    EXPECT_TRUE(Read(kService) == program);
+
+    fs::copy_file("/bin/true", kService, fs::copy_options::overwrite_existing);
+    EXPECT_EQ(Setup("-oi"), 254) << "it has no version";
+}
+
+TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
+{
+    ASSERT_EQ(Setup("-oi"), 0);
+    Running service = StartSettledService();
+    EXPECT_EQ(Setup("-u"), 0);
+    EXPECT_EQ(service->Wait(0), OsTestCommand::kStillRuns);
+    EXPECT_TRUE(fs::exists(kOnline) && fs::exists(kPnpList) && fs::exists(LoginScript()));
+
+    EXPECT_EQ(Setup("-uf"), 0);
+    EXPECT_EQ(service->Wait(), 0);
+    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(kFolder));
+
+    fs::remove_all("/opt/pilvo/zor_pilvo");
+    ASSERT_EQ(Setup("-oi"), 0);
+    EXPECT_EQ(Setup("-u -nd"), 0);
+    EXPECT_TRUE(LoginScript().empty() && fs::exists(kService));
+    EXPECT_EQ(Run(kRoot, {kService, "-u"}), 0);
+    EXPECT_FALSE(fs::exists(kFolder));
+}
+
+TEST_F(Installer, PausesTheServiceUntilAFileIsDeleted)
+{
+    ASSERT_EQ(Setup("-oi"), 0);
+    const Running service = StartService();
+    Write("/tmp/updating", "");
+    EXPECT_EQ(Setup("-uxrw -f /tmp/updating"), 0);
+    EXPECT_EQ(service->Wait(), 0);
+    EXPECT_TRUE(WaitForLog("wait for file to be deleted: <300> </tmp/updating>"));
+    EXPECT_FALSE(fs::exists(kOnline));
+    fs::remove("/tmp/updating");
+    EXPECT_TRUE(ComesOnline());
+
+    EXPECT_EQ(Setup("-wf 1 -uw -f /tmp"), 254);
+}

@@ -1,0 +1,199 @@
+// The life of velmond: who may start it, what it tells its library, and what ends it.
+
+#include "tests/programs/programs.h"
+
+using Service = Programs;
+
+TEST_F(Service, RunsOnceAndEndsOnEachSignalWithoutTraces)
+{
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        const Running service = StartSettledService();
+        EXPECT_EQ(Run(kUser, {kService, "-d"}), 0);
+        EXPECT_THAT(Find(kService), testing::ElementsAre(service->Pid()));
+        EXPECT_TRUE(fs::exists(kOnline));
+
+        EXPECT_EQ(service->Stop(signal), 0);
+        EXPECT_EQ(Commands("service"), "interfaceopen userchanged monitorbegin monitorend interfaceclose ");
+        EXPECT_THAT(Read(kTasks), HasSubstr("<loggedin>true</loggedin><sessionid>-1</sessionid><username>anna</username>"));
+        for (const std::string& file : {kOnline, kPnpList, kLists + "usb.list"})
+            EXPECT_FALSE(fs::exists(file)) << file;
+        EXPECT_TRUE(service->WaitForEndOfOutput()) << "a child is left";
+        EXPECT_THAT(Find(fs::canonical("/usr/bin/udevadm")), testing::IsEmpty());
+    }
+}
+
+TEST_F(Service, EndsOnASignalWhileItIsStillStarting)
+{
+    // It asks who is logged in once before its worker starts, and once more from the worker.
+    for (const char* const call : {"1", "2"}) {
+        Write("/tmp/calls", "");
+        Script("w", std::string("echo >>/tmp/calls; [ $(wc -l </tmp/calls) != ") + call + " ] || kill $(pidof velmond); echo anna");
+        EXPECT_EQ(Run(kUser, {"PATH=/run/bin:/usr/bin:/bin", kService, "-d"}), 0) << call;
+        EXPECT_FALSE(fs::exists(kOnline));
+    }
+    EXPECT_THAT(Commands("service"), testing::EndsWith("monitorend interfaceclose "));
+}
+
+TEST_F(Service, EndsByItselfWithoutItsLibrary)
+{
+    fs::remove("/opt/pilvo/velmond/device.so");
+    EXPECT_EQ(Run(kUser, {kService, "-d"}), 0);
+    EXPECT_THAT(Logs(), HasSubstr("***Load failed***"));
+}
+
+TEST_F(Service, ReloadsForEachChangeOfAFilterAndEndsWithTheLast)
+{
+    const Running service = StartSettledService();
+    const auto pair = [usb = Read(kFilter)](int number) {
+        const std::string device = "<device><group>models</group><devicetype>adf</devicetype><folder>zor_pilvo</folder>"
+                                   "<velmond>true</velmond><staticip><vid>0xfeed</vid><pid>0x1000</pid><ipdns>127.0.0.9</ipdns>"
+                                   "<serialnumber>777" + std::to_string(number) + "</serialnumber></staticip></device>\n";
+        Write(kFilter, std::string(usb).insert(usb.find("</devicelist>"), device), kUser, 0666);
+    };
+    for (int number = 0; number < 10; ++number)
+        pair(number);
+    EXPECT_TRUE(WaitForLog("<serialnumber>7779<"));
+    EXPECT_THAT(Commands("service"), HasSubstr("monitorend interfaceclose interfaceopen "));
+    EXPECT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+
+    // A reload that is asked for meanwhile doesn't take the stop back.
+    kill(service->Pid(), SIGTERM);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return pair(0), service->Wait(0) == 0; }));
+}
+
+TEST_F(Service, IsStartedOnceByThoseWhoNeedIt)
+{
+    std::vector<Running> programs;
+    for (int index = 0; index < 5; ++index)
+        programs.push_back(Start(kUser, index % 2 ? Words{kConnect} : Words{kScanPages, kDriver, "--out", "/tmp/scans"}));
+    for (const Running& program : programs) {
+        EXPECT_NE(program->Wait(), OsTestCommand::kStillRuns);
+        EXPECT_TRUE(program->WaitForEndOfOutput()) << "the service holds the pipe";
+    }
+    EXPECT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+    EXPECT_EQ(Find(kService).size(), 1u);
+    EXPECT_EQ(std::distance(fs::directory_iterator("/var/pilvo/velmond/velmond"), {}), 1) << "each run has a log folder";
+}
+
+TEST_F(Service, IsTheUsersOwnWhenRootNeedsIt)
+{
+    EXPECT_EQ(Run(kRoot, {kConnect}), 0);
+    ASSERT_EQ(Find(kService).size(), 1u);
+    const std::string process = "/proc/" + std::to_string(Find(kService).front());
+    EXPECT_EQ(OwnerOf(process), OwnerOf("/home/anna"));
+    for (const std::string variable : {"HOME=/home/anna", "USER=anna", "LOGNAME=anna"})
+        EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
+}
+
+TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
+{
+    constexpr int kRefused = 250;
+    const std::string other = "bartholomew_grant";
+    AddUser(other);
+    EXPECT_EQ(Run(other, {kService, "-d"}), kRefused);
+    Login(other);
+    EXPECT_EQ(Run(kUser, {kService, "-d"}), kRefused);
+
+    LogoutAll();
+    Login(other);
+    Login(other);
+    EXPECT_EQ(StartService(other)->Stop(SIGTERM), 0);
+
+    // A desktop without terminals.
+    LogoutAll();
+    Script("loginctl", "printf ' UID USER LINGER\\n 116 gdm no\\n1000 anna no\\n\\n2 users listed.\\n'");
+    setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
+    EXPECT_EQ(StartService()->Stop(SIGTERM), 0);
+}
+
+TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
+{
+    fs::create_directories("/run/systemd/sessions");
+    Write("/tmp/state", "active");
+    Write("/tmp/asked", "");
+    Script("loginctl", R"([ $1 != list-sessions ] || exec printf 'SESSION UID USER\n c1 1000 anna\n'
+                          printf 'Name=anna\nState=%s\n' $(cat /tmp/state); echo asked >/tmp/asked)");
+    setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
+    const Running service = StartService();
+    for (const auto& run : fs::directory_iterator("/var/pilvo/velmond/velmond")) {
+        ASSERT_TRUE(fs::remove(run.path() / "activesession.sh"));
+        Write(run.path() / "activesession.sh", "#!/bin/sh\ntouch /tmp/planted\n", "nobody", 0755);
+    }
+
+    Write("/run/systemd/sessions/c1", "");
+    ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
+    EXPECT_EQ(service->Wait(200), OsTestCommand::kStillRuns);
+    Write("/tmp/state", "online");
+    Write("/run/systemd/sessions/c1", "");
+    EXPECT_EQ(service->Wait(), 0);
+    EXPECT_FALSE(fs::exists("/tmp/planted"));
+}
+
+TEST_F(Service, FollowsOnlyFreshMessagesForItsUser)
+{
+    const std::string stop = "<action>stop</action>";
+    ASSERT_EQ(StartService()->Stop(SIGTERM), 0);
+    Post(stop);
+    const Running service = StartSettledService();
+    fclose(fopen(kMessages.c_str(), "a"));
+    EXPECT_TRUE(WaitForLog("already processed this message"));
+    const struct {
+        std::string body;
+        std::string outer;
+        std::string logged;
+    } ignored[] = {
+        {stop + "<user>bert</user>", "desktop", "Message not for us, only for: bert"},
+        {stop + "<notuser>ANNA</notuser>", "desktop", "Message for everyone but us"},
+        {stop, "service", "Invalid outer tag"},
+        {"<action>Stop</action>", "desktop", "unsupported action: Stop"},
+    };
+    for (const auto& [body, outer, logged] : ignored) {
+        Post(body, outer);
+        EXPECT_TRUE(WaitForLog(logged)) << logged;
+    }
+    Write(kMessages, "<message><time>" + std::string(100000, '9'), kRoot, 0666);
+
+    Post("<action>pause</action><user>Anna</user>");
+    EXPECT_TRUE(WaitForText(kTasks, "service.interfaceclose"));
+    EXPECT_FALSE(fs::exists(kOnline));
+    Post("<action>start</action>");
+    EXPECT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+    EXPECT_EQ(Run(kRoot, {kService, "-ox"}), 0);
+    EXPECT_EQ(service->Wait(), 0);
+}
+
+TEST_F(Service, IsKilledWhenItDoesNotStop)
+{
+    const Running service = StartService();
+    kill(service->Pid(), SIGSTOP);
+    EXPECT_EQ(Run(kRoot, {kService, "-ox", "-wx", "1"}), 0);
+    EXPECT_EQ(service->Wait(), 128 + SIGKILL);
+}
+
+TEST_F(Service, AsTheComputersOnlyInstanceStopsThoseOfOtherUsers)
+{
+    const Running annas = StartSettledService();
+    LogoutAll();
+    Login("bert");
+    fs::remove(kService);
+    fs::copy_file(SUITE_BUILD_DIR "/tests/test_desktop", kService);
+    const Running berts = Start("bert", {kService});
+    EXPECT_EQ(annas->Wait(), 0);
+    EXPECT_TRUE(WaitForText(kTasks, "service.registerbegin"));
+    EXPECT_EQ(berts->Stop(SIGTERM), 0);
+    EXPECT_THAT(Commands("service"), testing::EndsWith("registerbegin registerend interfaceclose "));
+}
+
+TEST_F(Service, InAConsoleEndsOnQAndWithItsInput)
+{
+    for (const bool quits : {true, false}) {
+        const Running console = Start(kUser, {kService, "-d", "-c"});
+        EXPECT_TRUE(console->WaitFor("VELMOND v1.7 21-Jul-2025 (") && console->WaitFor("vel>>> ")) << console->Output();
+        EXPECT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+        console->Say("quit");
+        EXPECT_TRUE(console->WaitFor("vel>>> "));
+        quits ? console->Say(" Q ") : console->CloseInput();
+        EXPECT_EQ(console->Wait(), 0);
+        EXPECT_FALSE(fs::exists(kOnline));
+    }
+}
