@@ -37,7 +37,8 @@ protected:
         std::vector<double> times;
         for (int round = 0; round < kRounds; ++round) {
             OsTestProcess application([] {
-                const auto entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(dlopen(kDriver.c_str(), RTLD_NOW), "DriverEntry"));
+                const auto entry =
+                    reinterpret_cast<const char* (*)(const char*)>(dlsym(dlopen(kDriver.c_str(), RTLD_NOW), "DriverEntry"));
                 const auto send = [&](const std::string& command) {
                     entry(("<task id='00000000000000000001' reply='0'><" + command + "></" + command + "></task>").c_str());
                 };
@@ -82,7 +83,10 @@ TEST_F(ProgramRows, ConnectByAddressAndEndDuringALongPoll)
     BindButtons({{1, "/bin/true"}});
     StartScanner({"--net", kAddress});
     const Running service = StartService();
-    Row("tarnix -n to a static address", MsOf([] { EXPECT_EQ(Run(kUser, {kConnect, "-n", kAddress}), 0); }), "ms", "below 14000");
+    Row("tarnix -n to a static address", MsOf([] {
+            EXPECT_EQ(Run(kUser, {kConnect, "-n", kAddress}), 0);
+        }),
+        "ms", "below 14000");
     ASSERT_TRUE(WaitForRegistration());
     Row("SIGTERM to its end, during a long poll", MsOf([&] { service->Stop(SIGTERM); }), "ms", "below 2000");
 }
@@ -105,7 +109,8 @@ TEST_F(ProgramRows, Reloads)
         for (int round = 0; round < times; ++round) {
             std::filesystem::resize_file(kTasks, 0);
             fclose(fopen(kFilter.c_str(), "a"));
-            ASSERT_TRUE(WaitForText(kTasks, "monitorbegin") && OsTestWaitUntil([] { return std::filesystem::exists(kOnline); }));
+            ASSERT_TRUE(WaitForText(kTasks, "monitorbegin") &&
+                        OsTestWaitUntil([] { return std::filesystem::exists(kOnline); }));
         }
     };
     const auto kilobytes = [&] {

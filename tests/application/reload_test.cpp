@@ -32,10 +32,7 @@ bool IsLoaded()
 
 class Driver {
 public:
-    Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL))
-    {
-        EXPECT_TRUE(m_library) << dlerror();
-    }
+    Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL)) { EXPECT_TRUE(m_library) << dlerror(); }
     ~Driver() { dlclose(m_library); }
     Driver(const Driver&) = delete;
     Driver& operator=(const Driver&) = delete;
@@ -81,11 +78,14 @@ TEST_F(Application, OpensAndClosesEventsAndScanningInEitherOrder)
         const bool eventsopenfirst = order & 1;
         const bool eventsclosefirst = order & 2;
         for (const bool events : {eventsopenfirst, !eventsopenfirst})
-            EXPECT_EQ(events ? driver.Status(kListen, kEvents) : driver.Status("<interfaceopen></interfaceopen>"), "success");
+            EXPECT_EQ(events ? driver.Status(kListen, kEvents) : driver.Status("<interfaceopen></interfaceopen>"),
+                      "success");
         EXPECT_EQ(driver.Status("<registerbegin></registerbegin>", kEvents), "success");
         for (const bool events : {eventsclosefirst, !eventsclosefirst}) {
             EXPECT_EQ(driver.Status(events ? "<registerend></registerend>" : "<sessionbegin></sessionbegin>",
-                                    events ? kEvents : "DriverEntry"), "success") << order;
+                                    events ? kEvents : "DriverEntry"),
+                      "success")
+                << order;
             EXPECT_EQ(driver.Status("<interfaceclose/>", events ? kEvents : "DriverEntry"), "success") << order;
         }
     }

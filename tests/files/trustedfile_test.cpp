@@ -46,9 +46,12 @@ TEST_F(TrustedFile, IsOneThatOnlyRootOrTheUserCanHaveWritten)
         mode_t mode;
         bool trusted;
     } cases[] = {
-        {"root.buttons", "<a/>", "root", 0644, true},      {"user.buttons", "\xEF\xBB\xBF\n <a/>", "daemon", 0600, true},
-        {"user.events", "{}", "daemon", 0644, true},       {"other.buttons", "<a/>", "nobody", 0644, false},
-        {"group.buttons", "<a/>", "daemon", 0664, false},  {"world.events", "{}", "root", 0646, false},
+        {"root.buttons", "<a/>", "root", 0644, true},
+        {"user.buttons", "\xEF\xBB\xBF\n <a/>", "daemon", 0600, true},
+        {"user.events", "{}", "daemon", 0644, true},
+        {"other.buttons", "<a/>", "nobody", 0644, false},
+        {"group.buttons", "<a/>", "daemon", 0664, false},
+        {"world.events", "{}", "root", 0646, false},
         {"renamed.buttons", "{\"a\":\"<button>\"}", "daemon", 0644, false},
     };
     for (const auto& [name, text, owner, mode, trusted] : cases) {

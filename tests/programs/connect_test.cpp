@@ -88,7 +88,8 @@ TEST_F(Connect, AWrongAddressFailsAndLeavesTheUsbScannerListed)
 TEST_F(Connect, AsksAgainUntilItWorksOrTheUserGivesUp)
 {
     Begin({"--net", kAddress});
-    Running tarnix = Converse({"-i"}, {{kWhichWire, ""}, {kWhichId, "%s%n<b>"}, {kAgain, "perhaps"}, {kAgain, "y"}, {kWhichId, kAddress}});
+    Running tarnix = Converse(
+        {"-i"}, {{kWhichWire, ""}, {kWhichId, "%s%n<b>"}, {kAgain, "perhaps"}, {kAgain, "y"}, {kWhichId, kAddress}});
     EXPECT_EQ(tarnix->Wait(), 0);
     EXPECT_THAT(tarnix->Output(), HasSubstr("unable to connect to scanner \"%s%n<b>\" (1)"));
 

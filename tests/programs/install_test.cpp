@@ -40,9 +40,11 @@ TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
     ASSERT_EQ(Setup("-i"), 0);
     EXPECT_TRUE(ComesOnline());
     EXPECT_TRUE(fs::is_empty(kFolder + "notes"));
-    for (const std::string& path : {LoginScript(), kFolder, kService, kFolder + "device.so", kFolder + "notes", kFolder + "readme.txt"}) {
+    for (const std::string& path :
+         {LoginScript(), kFolder, kService, kFolder + "device.so", kFolder + "notes", kFolder + "readme.txt"}) {
         EXPECT_EQ(OwnerOf(path), 0u) << path;
-        EXPECT_EQ(fs::status(path).permissions() & (fs::perms::group_write | fs::perms::others_write), fs::perms::none) << path;
+        EXPECT_EQ(fs::status(path).permissions() & (fs::perms::group_write | fs::perms::others_write), fs::perms::none)
+            << path;
     }
 
     // Root's instance is the user's, also while it is paused.

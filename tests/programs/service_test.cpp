@@ -27,7 +27,8 @@ TEST_F(Service, EndsOnASignalWhileItIsStillStarting)
     // It asks who is logged in once before its worker starts, and once more from the worker.
     for (const char* const call : {"1", "2"}) {
         Write("/tmp/calls", "");
-        Script("w", std::string("echo >>/tmp/calls; [ $(wc -l </tmp/calls) != ") + call + " ] || kill $(pidof velmond); echo anna");
+        Script("w", std::string("echo >>/tmp/calls; [ $(wc -l </tmp/calls) != ") + call +
+                        " ] || kill $(pidof velmond); echo anna");
         EXPECT_EQ(Run(kUser, {"PATH=/run/bin:/usr/bin:/bin", kService, "-d"}), 0) << call;
         EXPECT_FALSE(fs::exists(kOnline));
     }
@@ -45,9 +46,11 @@ TEST_F(Service, ReloadsForEachChangeOfAFilterAndEndsWithTheLast)
 {
     const Running service = StartSettledService();
     const auto pair = [usb = Read(kFilter)](int number) {
-        const std::string device = "<device><group>models</group><devicetype>adf</devicetype><folder>zor_pilvo</folder>"
-                                   "<velmond>true</velmond><staticip><vid>0xfeed</vid><pid>0x1000</pid><ipdns>127.0.0.9</ipdns>"
-                                   "<serialnumber>777" + std::to_string(number) + "</serialnumber></staticip></device>\n";
+        const std::string device =
+            "<device><group>models</group><devicetype>adf</devicetype><folder>zor_pilvo</folder>"
+            "<velmond>true</velmond><staticip><vid>0xfeed</vid><pid>0x1000</pid><ipdns>127.0.0.9</ipdns>"
+            "<serialnumber>777" +
+            std::to_string(number) + "</serialnumber></staticip></device>\n";
         Write(kFilter, std::string(usb).insert(usb.find("</devicelist>"), device), kUser, 0666);
     };
     for (int number = 0; number < 10; ++number)
