@@ -23,12 +23,11 @@ struct ActiveUsers {
     int count = 0;
 };
 
-// Empty for a heading, a summary, or an account of the system.
+// Empty for a summary or an account of the system; so for the heading, which only the list with UIDs has.
 std::string UsersNameIn(const std::string& line, bool withuid)
 {
     constexpr int kFirstPerson = 1000;
-    const std::string lower = OsCfgLower(line);
-    if (line.empty() || (lower.find("uid") != lower.npos && lower.find("user") != lower.npos) || lower.ends_with(" listed."))
+    if (line.empty() || (withuid && OsCfgEndsWith(line, " listed.")))
         return "";
     if (withuid && atoi(line.c_str()) < kFirstPerson) {
         UsersTrace("user UID < 1000: %s", line.c_str());

@@ -91,7 +91,7 @@ TEST_F(Service, IsTheUsersOwnWhenRootNeedsIt)
 TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
 {
     constexpr int kRefused = 250;
-    const std::string other = "bartholomew_grant";
+    const std::string other = "guido_the_user_17";  // long, and with the words of a heading
     AddUser(other);
     EXPECT_EQ(Run(other, {kService, "-d"}), kRefused);
     Login(other);
