@@ -66,6 +66,8 @@ void CDesktopMode::CatchSignals()
     action.sa_flags = SA_RESTART;
     for (const int signal : {SIGHUP, SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
+    // Where it is ignored, every child seems to end well.
+    signal(SIGCHLD, SIG_DFL);
     // The application that started us may have blocked them.
     sigset_t none;
     sigemptyset(&none);

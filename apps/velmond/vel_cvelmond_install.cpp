@@ -1,10 +1,26 @@
 #define OS_UNIT "vel_cvelmond"
 // The actions that install, start, stop and uninstall the service.
 
+#include <sys/wait.h>
+
+#include <cerrno>
+
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_log.h"
 #include "os/config/os_coscfg_ask.h"
+
+// How the child has ended; si_pid is 0 when it hasn't in time. SpawnExitCode would give 0 for one that was killed.
+static siginfo_t InstallAwaitEnd(COsThread& child, int ms)
+{
+    constexpr int kLookMs = 50;
+    const auto pid = static_cast<id_t>(child.SpawnGetProcessId());
+    siginfo_t end{};
+    for (int waited = 0; waited < ms && waitid(P_PID, pid, &end, WEXITED | WNOHANG | WNOWAIT) == 0 && !end.si_pid;
+         waited += kLookMs)
+        COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
+    return end;
+}
 
 bool CVelmond::StopService()
 {
@@ -63,7 +79,9 @@ bool CVelmond::HandleInstall(int& result)
 {
     constexpr int kInstallMs = 180000;
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_APPLICATION);
-    if (COsThread::FindProcessByName(program.c_str(), false, nullptr, 0, nullptr, /*a_blIgnoreSelf=*/false,
+    // The search doesn't find every path ("|" separates names), and each child would start another.
+    if (program == program_invocation_name ||
+        COsThread::FindProcessByName(program.c_str(), false, nullptr, 0, nullptr, /*a_blIgnoreSelf=*/false,
                                      OS_STS_ENDOFLIST) == OS_STS_SUCCESS) {
         OsLogDebug("File names match, so just continue on");
         return true;
@@ -75,16 +93,16 @@ bool CVelmond::HandleInstall(int& result)
         OsLogError("   could not re-start ourseleves");
         return true;
     }
-    const bool ended = child.SpawnWait(kInstallMs) == OS_STS_SUCCESS;
-    if (ended)
+    const siginfo_t end = InstallAwaitEnd(child, kInstallMs);
+    if (end.si_pid)
         OsLogDebug("   the launched process has completed");
     else
         OsLogError("   the launched process did NOT finish in time");
-    result = ended && child.SpawnExitCode() == 0 ? kAppSuccess : kAppFailed;
+    result = end.si_code == CLD_EXITED && end.si_status == 0 ? kAppSuccess : kAppFailed;
     return false;
 }
 
-// Leaves the waiting to a child that outlives us.
+// Leaves the waiting to a child that outlives us. It is detached: whoever reads our output would wait for it.
 bool CVelmond::Relaunch()
 {
     OsLogDebug("Stop prior relaunch");
@@ -93,8 +111,9 @@ bool CVelmond::Relaunch()
     const char* const program = OsCfgSetting(OS_CFGTAG_APPLICATION);
     OsLogDebug("run ourselves: <%s>", program);
     COsThread child;
-    if (child.Spawn(0, program, program, "-uw", "-f", m_file.c_str(), "-wf", std::to_string(m_waitfile).c_str(), "-ws",
-                    std::to_string(m_waitstart).c_str(), nullptr) == OS_STS_SUCCESS)
+    if (child.Spawn(OS_SPAWNFLAGS_DETACH, program, program, "-uw", "-f", m_file.c_str(), "-wf",
+                    std::to_string(m_waitfile).c_str(), "-ws", std::to_string(m_waitstart).c_str(),
+                    nullptr) == OS_STS_SUCCESS)
         return true;
     OsLogError("   could not start driver");
     return false;

@@ -62,9 +62,24 @@ TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
 TEST_F(Installer, FailsForAnOrdinaryUser)
 {
     EXPECT_EQ(Setup("-i", kUser), 254);
+    EXPECT_EQ(Run(kUser, {"env", "-C", kSource, "--ignore-signal=CHLD", "./velmond", "-i"}), 254);
     EXPECT_EQ(LoginScript(), "");
     ASSERT_EQ(Setup("-oind"), 0);
     EXPECT_EQ(Setup("-uf", kUser), 254);
+    EXPECT_TRUE(fs::exists(kService));
+}
+
+TEST_F(Installer, FailsWhenTheProcessThatInstallsIsKilled)
+{
+    // That process is the one to run the login script, with the first "sh" in its PATH.
+    Script("sh", "for pid in $(pgrep -f '^" + kSource + "velmond'); do kill -KILL $pid; done");
+    EXPECT_EQ(Run(kRoot, {"env", "-C", kSource, "PATH=/run/bin:/usr/bin:/bin", "./velmond", "-i"}), 254);
+}
+
+TEST_F(Installer, InstallsFromAFolderWithAnOddName)
+{
+    fs::rename(kSource, "/tmp/a b|c");
+    EXPECT_EQ(Run(kRoot, {"env", "-C", "/tmp/a b|c", "./velmond", "-oi"}), 0);
     EXPECT_TRUE(fs::exists(kService));
 }
 
@@ -122,7 +137,7 @@ TEST_F(Installer, PausesTheServiceUntilAFileIsDeleted)
     ASSERT_EQ(Setup("-oi"), 0);
     const Running service = StartService();
     Write("/tmp/updating", "");
-    EXPECT_EQ(Setup("-uxrw -f /tmp/updating"), 0);
+    EXPECT_EQ(Setup("-uxrw -f /tmp/updating | cat"), 0) << "who reads its output doesn't wait either";
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_TRUE(WaitForLog("wait for file to be deleted: <300> </tmp/updating>"));
     EXPECT_FALSE(fs::exists(kOnline));
