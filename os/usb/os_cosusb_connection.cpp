@@ -50,7 +50,7 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
 }
 
 // Under m_vpvLockConnection.
-EOSSTS COsUsbImpl::Reconnect(bool iofailure)
+EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool listed)
 {
     if (IsConnected())
         return TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
@@ -60,7 +60,7 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure)
     OsUsbPod& pod = *m_pod;
     if (!pod.m_blFirstConnect)
         OsLogError("!!! Device has been added...");
-    if (const EOSSTS opened = OpenAgain(iofailure); opened != OS_STS_SUCCESS) {
+    if (const EOSSTS opened = OpenAgain(iofailure, listed); opened != OS_STS_SUCCESS) {
         DeviceUnlock(/*force=*/true);
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
         return opened;
@@ -79,20 +79,32 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure)
     return told;
 }
 
-EOSSTS COsUsbImpl::OpenAgain(bool iofailure)
+EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool listed)
 {
     if (OsUsbIsNetwork(Wire())) {
         FreeSockets();  // a loss that was only marked has left them
         SetConnection(OS_USBCONNECTION_CONNECTED);
+        // The open itself tries the lock file only once.
+        if (listed && !m_pod->m_oOsUsbOpen.u8NoDeviceLock && m_pod->m_posfileDeviceLock)
+            LockFile(kConnectionBusyAttempts * kConnectionBusyPauseMs);
         return OpenSocketAndDeviceLock(nullptr, /*lockports=*/!iofailure);
     }
     if (!OsUsbIsBus(Wire())) {
         OsLogError("OsUsbSetConnection: unrecognized eosusbwire...%d", Wire());
         return OS_STS_FAIL;
     }
+    return OpenInTurn(nullptr);
+}
+
+// All programs that follow a scanner open it at the same moment, and each has its interface for a while. An open with a
+// description has waited for the device lock by itself.
+EOSSTS COsUsbImpl::OpenInTurn(OsUsbOpen* open)
+{
     for (int attempt = 1;; ++attempt) {
-        const EOSSTS status = OpenAndDeviceLock(nullptr);
-        if (status != OS_STS_BUSY || attempt == kConnectionBusyAttempts || !m_turns.Pause(kConnectionBusyPauseMs))
+        m_pod->m_blClaimRefused = false;
+        const EOSSTS status = OpenAndLock(open, /*lockports=*/true);
+        const bool taken = m_pod->m_blClaimRefused || (!open && status == OS_STS_BUSY);
+        if (!taken || attempt == kConnectionBusyAttempts || !m_turns.Pause(kConnectionBusyPauseMs))
             return status;
     }
 }

@@ -26,6 +26,8 @@ bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
     }
     if (link.transfers.IsLost() && IsConnected())
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
+    if (!m_pod->m_lIsOpen)
+        return true;  // the owner has closed from his callback
     if (event.kind == OsUsbPlugEvent::kArrived && !IsConnected() && IsOwnScanner(*link.port, event.device)) {
         SetUsbDevice(link.port->Choose(event.device));
         OsLogError("!!! Device has been added...%p", reinterpret_cast<void*>(event.device));

@@ -333,6 +333,7 @@ bool COsUsbImpl::OpenUsbDevice(OsUsbLink& link)
     if (const int result = port.Claim()) {
         OsLogError("usb>>> usb_claim_interface failed...%d %d %s", open.u8Configuration, open.u8Interface,
                    port.Text(result));
+        m_pod->m_blClaimRefused = port.Status(result) != OS_STS_OFFLINE;
         return port.LogText(result);
     }
     const bool reclaim = WantsReclaim(open);

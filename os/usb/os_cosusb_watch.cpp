@@ -79,7 +79,7 @@ EOSSTS COsUsbImpl::MonitorPnpList(COsFile* file)
     if (online) {
         Relock();
         const bool unheard = IsConnected() && !OwnerListens();
-        if (Reconnect(/*iofailure=*/false) == OS_STS_SUCCESS || unheard)
+        if (Reconnect(/*iofailure=*/false, /*listed=*/true) == OS_STS_SUCCESS || unheard)
             return OS_STS_SUCCESS;
     } else {
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
@@ -164,5 +164,5 @@ EOSSTS COsUsbImpl::Rebuild(OsUsbFind& entry, OsUsbOpen& open)
         return status;
     open.osusbfind = entry;
     open.pvHandle = m_posusbinfo;
-    return OpenAndLock(&open, /*lockports=*/true);
+    return OpenInTurn(&open);
 }

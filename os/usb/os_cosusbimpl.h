@@ -140,6 +140,7 @@ struct OsUsbPod {
     bool m_blSimulation = false;
     OsUsbOpen m_oOsUsbOpen{};  // its pipes stand at their own numbers
     bool m_blLockEndpoint = false;
+    bool m_blClaimRefused = false;  // why a USB open has failed
     std::atomic<int> m_lIsOpen = 0;
     std::atomic<bool> m_blDisableOsUsbSetConnection = false;  // while a USB open runs
     std::atomic<bool> m_vblIsClosing = false;                 // from a full close to the next open
@@ -361,8 +362,10 @@ private:
     EOSSTS Simulate(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
     EOSSTS InterruptAttempt(const OsUsbRequest& request, unsigned long& count);
 
-    EOSSTS Reconnect(bool iofailure);
-    EOSSTS OpenAgain(bool iofailure);
+    // listed: a list has told of the return, and has told every other program too.
+    EOSSTS Reconnect(bool iofailure, bool listed = false);
+    EOSSTS OpenAgain(bool iofailure, bool listed);
+    EOSSTS OpenInTurn(OsUsbOpen* open);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;

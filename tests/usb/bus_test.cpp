@@ -166,6 +166,25 @@ TEST_P(Bus, FollowsItsOwnScannerThroughRepluggings)
     EXPECT_EQ(SerialNumber(*m_client), m_scanner.Serial());
 }
 
+TEST_P(Bus, AReturnWaitsForWhoeverClaimedTheScannerFirst)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    m_client->usb.Unlock();
+    TransportClient other;
+    other.Listen();
+    ASSERT_EQ(other.Open(), OS_STS_SUCCESS);
+    // Whoever is first keeps the interface until the other has been refused.
+    for (TransportClient* const client : {m_client.get(), &other})
+        client->usb.SetDisconnectWontUnlock(true);
+    m_scanner.Do("unplug");
+    m_scanner.Do("plug");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("usb_claim_interface failed"); }));
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_client->Changes().size() + other.Changes().size() == 3; }));
+    (other.Changes().size() == 2 ? other : *m_client).usb.Unlock();
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_THAT(other.Changes(2), ElementsAre(kBusGone, kBusBack));
+}
+
 TEST_P(Bus, OpensTheDeviceOfTheEntry)
 {
     m_scanner.Do("twin 10000002");

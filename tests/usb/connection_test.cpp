@@ -61,6 +61,23 @@ TEST_F(Connection, TheOwnerHearsOnceThatItLeftAndOnceThatItIsBack)
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
 
+TEST_F(Connection, AReturnWaitsForAnotherProgramThatHeardOfItFirst)
+{
+    Open({.net = true});
+    m_scanner->Do("unplug");
+    ASSERT_THAT(m_client->Changes(1), ElementsAre(2));
+    COsFile other;
+    const std::string path = OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/usbfeed100010000001.lock");
+    other.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    ASSERT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
+    m_scanner->Do("plug");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged(" lock...4"); }));
+    other.Unlock(0, 1);
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    EXPECT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
+}
+
 TEST_F(Connection, APowerCutThatNoListTellsIsNoticedAndOutlived)
 {
     Open({.net = true});
@@ -121,6 +138,42 @@ TEST_F(Connection, ACloseDoesNotWaitForAMove)
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock: waking..."); }));
     EXPECT_EQ(m_client->usb.Lock(0), OS_STS_OFFLINE);
     EXPECT_LT(TransportMs([&] { m_client.reset(); }), 1000);
+}
+
+TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
+{
+    Open({.usb = true, .net = true});
+    m_client->usb.Unlock();
+    TransportClient other;
+    other.Listen();
+    ASSERT_EQ(other.Open(), OS_STS_SUCCESS);
+    other.usb.Unlock();
+    m_scanner->Do("lock waking 1");  // the first keeps the interface for a second
+    m_scanner->Do("plug usb");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(other.Changes(2), ElementsAre(2, 1));
+}
+
+TEST_F(ConnectionOfTwoWires, TheOwnerMayCloseFromHisCallback)
+{
+    Open({.usb = true, .net = true});
+    std::atomic<int> closed = 0;
+    const auto close = [](void* argument) {
+        const auto& record = *static_cast<OsUsbCallback*>(argument);
+        record.posusb->Close(/*disconnectonly=*/false, __FILE__, __LINE__);
+        ++*static_cast<std::atomic<int>*>(record.pvArg);
+        return OS_STS_SUCCESS;
+    };
+    m_client->usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, close, &closed);
+    m_scanner->Do("plug usb");  // told by the list
+    ASSERT_TRUE(OsTestWaitUntil([&] { return closed == 1; }));
+    m_client.emplace();
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    m_client->usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, close, &closed);
+    m_scanner->Do("unplug usb");  // told by the bus
+    EXPECT_TRUE(OsTestWaitUntil([&] { return closed == 2; }));
+    m_client.reset();
+    EXPECT_EQ(TransportClient().Open(), OS_STS_SUCCESS);
 }
 
 TEST_F(ConnectionOfTwoWires, TransfersGoOnWhenTheListMovesItToUsbAndBack)
