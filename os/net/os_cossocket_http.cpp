@@ -26,6 +26,7 @@ namespace {
 constexpr size_t kHttpResponseBytes = 2 * 1024 * 1024;  // with the zero that ends it
 constexpr unsigned kHttpShortestTimeoutMs = 5000;
 constexpr int kHttpBusyLooks = 100;
+constexpr long kHttpMostRedirections = 30;  // each may keep a descriptor until the request ends
 constexpr const char* kHttpLibraries[] = {"libcurl.so",   "libcurl.so.9", "libcurl.so.8", "libcurl.so.7",
                                           "libcurl.so.6", "libcurl.so.5", "libcurl.so.4", "libcurl.so.3"};
 
@@ -128,6 +129,7 @@ public:
         Set(CURLOPT_SSL_VERIFYSTATUS, 0L);
         Set(CURLOPT_URL, url);
         Set(CURLOPT_FOLLOWLOCATION, 1L);
+        Set(CURLOPT_MAXREDIRS, kHttpMostRedirections);
         Set(CURLOPT_WRITEFUNCTION, WriteCallbackDiscardLaunchpad);
         // A cancel ends the sockets at once; the progress function covers the time before there is one.
         Set(CURLOPT_SOCKOPTFUNCTION, SocketLaunchpad);

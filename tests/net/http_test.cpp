@@ -62,6 +62,7 @@ TEST_F(Http, RequestsArriveWithTheirHeaders)
         {"DELETE", "/", "", {OS_STS_SUCCESS, 200, "DELETE|text / html, */*; q=0.01|None|"}},
         {"GET", "/missing", "", {OS_STS_SUCCESS, 404, "GET|*/*|None|"}},
         {"GET", "/huge", "", {OS_STS_FAIL, 200, ""}},
+        {"GET", "/circle", "", {OS_STS_FAIL, 302, ""}},
         {"GET", ":81/", "", {OS_STS_FAIL, 0, ""}},
     };
     for (const std::string server : {"http://127.0.0.1", "https://127.0.0.1"})

@@ -14,8 +14,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if self.path == "/huge":
             text = b"x" * (3 << 20)
         if self.path != "/silent":
-            self.send_response({"/missing": 404, "/moved": 302}.get(self.path, 200))
-            self.send_header("Location", "/")
+            self.send_response({"/missing": 404, "/moved": 302, "/circle": 302}.get(self.path, 200))
+            self.send_header("Location", "/circle" if self.path == "/circle" else "/")
             if self.path != "/endless":
                 self.send_header("Content-Length", len(text))
             self.end_headers()
