@@ -13,6 +13,7 @@
 #include "os/core/os_habits.h"
 #include "os/net/os_coswebapi.h"
 #include "os/usb/os_cosdevicelist.h"
+#include "os/usb/os_usbtext.h"
 
 namespace {
 
@@ -91,8 +92,8 @@ WebApiElement WebApiNetworkElement(const OsUsbFind& entry, const WebApiData& dat
     if (*data.szHccEnableSsl)
         element.Set("tls", strcasecmp(data.szHccEnableSsl, "on") == 0 ? "on" : "off");
     if (entry.eosusbwire == OS_USBWIRE_STATICIP) {
-        const std::string address =
-            WebApiElement::Quoted(*data.szEth0IpAddress ? data.szEth0IpAddress : data.szWifiIpAddress);
+        const char* const told = *data.szEth0IpAddress ? data.szEth0IpAddress : data.szWifiIpAddress;
+        const std::string address = WebApiElement::Quoted(OsUsbCanStandInList(told) ? told : "");
         element.SetIfEmpty("ipdns", address);
         element.SetIfEmpty("ipv4", address);
     } else if (entry.eosusbwire == OS_USBWIRE_WIFI && strstr(data.szWifiMode, "AP")) {

@@ -1,7 +1,6 @@
 #define OS_UNIT "os_cosusb"
 // Writes a devicelist, and the entries of pnp.list.
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -33,20 +32,15 @@ public:
     }
     void Plain(const char* name, std::string_view text)
     {
-        Element(name, std::string(CanStand(text) && text.find_first_of("<&") == text.npos ? text : ""));
+        Element(name, std::string(OsUsbCanStandInList(text) && text.find_first_of("<&") == text.npos ? text : ""));
     }
     void Cdata(const char* name, std::string_view text)
     {
-        Element(name, "<![CDATA[" + std::string(CanStand(text) ? text : "") + "]]>");
+        Element(name, "<![CDATA[" + std::string(OsUsbCanStandInList(text) ? text : "") + "]]>");
     }
     const std::string& Text() const { return m_text; }
 
 private:
-    static bool CanStand(std::string_view text)
-    {
-        const auto control = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
-        return !OsUsbHas(text, "]]>") && !OsUsbHas(text, "</") && std::ranges::none_of(text, control);
-    }
     void Element(const std::string& name, const std::string& content)
     {
         Line("<" + name + ">" + content + "</" + name + ">");

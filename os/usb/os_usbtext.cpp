@@ -2,6 +2,7 @@
 
 #include "os/usb/os_usbtext.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -24,7 +25,25 @@ std::string_view UsbTextWholeElement(std::string_view text, std::string_view nam
     return end == text.npos ? std::string_view() : text.substr(begin, end + 2 + tag.size() - begin);
 }
 
+// Of the kind that the lists have: small letters, and perhaps digits behind the first.
+bool UsbTextHasStartTag(std::string_view text)
+{
+    for (size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
+        const size_t end = text.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789", at + 1);
+        if (end != text.npos && text[end] == '>' && text[at + 1] >= 'a')
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
+
+bool OsUsbCanStandInList(std::string_view text)
+{
+    const auto control = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
+    return !OsUsbHas(text, "]]>") && !OsUsbHas(text, "</") && !UsbTextHasStartTag(text) &&
+           std::ranges::none_of(text, control);
+}
 
 bool OsUsbIsPlainName(std::string_view name)
 {

@@ -1,9 +1,11 @@
 #include "os/net/os_coswebapi.h"
 
+#include <cstring>
 #include <map>
 
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosdevicelist.h"
+#include "os/usb/os_usbtext.h"
 #include "tests/net/nettest.h"
 #include "tests/support/common/scanner.h"
 
@@ -88,6 +90,30 @@ TEST_F(WebApi, AScannersDocumentsBecomeItsDeviceList)
     }
 }
 
+TEST_F(WebApi, AStaticAddressIsKeptByItsName)
+{
+    m_network.StartNameServer();
+    const OsTestScanner scanner(m_installation, {.net = true, .tls = true, .service = true, .address = "127.3.4.5"});
+    ASSERT_TRUE(Tell(R"("HostName":"scan1","ETH0_IP_ADDRESS":"127.3.4.5","ETH0_IP_MODE":"DHCP")"));
+    const char* const cases[][2] = {{"", "scan1.test"}, {"127.3.4.5", "scan1.test"}, {"alias.test", "alias.test"}};
+    for (const auto& [reached, name] : cases) {
+        SCOPED_TRACE(DeviceList(reached));
+        EXPECT_STREQ(m_read[OS_USBWIRE_STATICIP].szIpDns, name);
+        EXPECT_STREQ(m_read[OS_USBWIRE_STATICIP].szIpv4, "127.3.4.5");
+        EXPECT_EQ(m_read[OS_USBWIRE_ETHER].eosmdnsneeded, OS_MDNSNEEDED_FALSE);
+    }
+
+    // A list that is written again has the address of today, or else the last one known.
+    OsUsbFind entry = m_read[OS_USBWIRE_STATICIP];
+    strcpy(entry.szIpv4, "10.0.0.9");
+    const char* const refreshed[][2] = {{"alias.test", "127.3.4.5"}, {"nobody.test", "10.0.0.9"}};
+    for (const auto& [name, address] : refreshed) {
+        strcpy(entry.szIpDns, name);
+        char text[4096];
+        EXPECT_EQ(OsUsbElement(COsDeviceList::CreateDeviceList(nullptr, false, &entry, text, sizeof text), "ipv4"), address);
+    }
+}
+
 TEST_F(WebApi, TheWifiEntryFollowsTheScannersMode)
 {
     const std::pair<const char*, EOSMDNSNEEDED> cases[] = {
@@ -129,6 +155,10 @@ TEST_F(WebApi, WhatAScannerSaysAddsNoElements)
                      R"("ETH0_IP_ADDRESS":"10.0.0.5","HCC_ENABLE_SSL":"ON")"));
     DeviceList();
     EXPECT_EQ(OsTestNetwork::Run("xmllint --xpath 'count(//a)' /run/list.xml"), "0\n");
+
+    ASSERT_TRUE(Tell(R"("HostName":"scan1","ETH0_IP_ADDRESS":"%01</device><device><usb>")"));
+    const std::string text = DeviceList();
+    EXPECT_EQ(OsUsbElements(text, "device").size(), m_read.size()) << text;
 }
 
 }  // namespace

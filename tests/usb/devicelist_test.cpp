@@ -188,6 +188,21 @@ TEST_F(DeviceList, StaysADocumentWhateverAScannerAnnounces)
     EXPECT_EQ(OsUsbElements(text, "device").size(), 1u);
 }
 
+TEST_F(DeviceList, AnAnnouncedNameMisleadsNoReader)
+{
+    for (const char* const name : {"<usb>", "<ipv4>", "<serialnumber>", "a]]", "<![CDATA[", "<!--", "<?", "a < b", "&lt;"}) {
+        OsUsbFind scanner = ListsScanner(OS_USBWIRE_ETHER, "1");
+        ListsSet(scanner.szMdl, name);
+        const std::string text = ListsText({scanner, ListsScanner(OS_USBWIRE_WIFI, "2")});
+        SCOPED_TRACE(text);
+        EXPECT_EQ(OsUsbWireOf(text), OS_USBWIRE_ETHER);
+        EXPECT_EQ(OsUsbElement(text, "serialnumber"), "1");
+        EXPECT_EQ(OsUsbElement(text, "ipv4"), scanner.szIpv4);
+        m_list.Load(false, text.c_str());
+        EXPECT_THAT(SerialNumbersOf(m_list), ElementsAre("1", "2"));
+    }
+}
+
 TEST_F(DeviceList, LeavesOutWholeEntriesWhenItOverflows)
 {
     Publish("net.list", std::vector(400, ListsScanner(OS_USBWIRE_WIFI, "1")));
