@@ -135,7 +135,8 @@ CDevDataEntry::Result CDevDataEntry::GetScanHistory(const std::string& file, con
         m_history = name;
     OsFileInfo info;
     if (m_history.empty() ||
-        CDevData(nullptr, nullptr, nullptr).UnpackScanHistory(file.c_str(), m_history.c_str(), since) != OS_STS_SUCCESS ||
+        CDevData(/*driver=*/nullptr, /*database=*/nullptr, /*dev=*/nullptr)
+                .UnpackScanHistory(file.c_str(), m_history.c_str(), since) != OS_STS_SUCCESS ||
         COsFile::GetFileInfo(m_history.c_str(), &info) != OS_STS_SUCCESS)
         return {"fail"};
 

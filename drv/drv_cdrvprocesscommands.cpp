@@ -200,7 +200,7 @@ const char* CDrvProcessCommands::Process(const char* task)
 
 COsXmlTask* CDrvProcessCommands::BeginReply(const char* word)
 {
-    m_driver->GetDatabase()->CreateTaskReportStatus(word, nullptr, false, nullptr);
+    m_driver->GetDatabase()->CreateTaskReportStatus(word, /*task=*/nullptr, /*finalize=*/false, /*detail=*/nullptr);
     return m_driver->GetDatabase()->GetXmlTask();
 }
 

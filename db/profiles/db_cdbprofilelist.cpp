@@ -131,7 +131,8 @@ EOSSTS CDbProfileList::UpdateShare(EDBID id)
 EOSSTS CDbProfileList::Create(const char* name, const char* graphicfilename)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
-    return m_pdbprofilelistimpl->Create(name, graphicfilename, nullptr, false, false, true);
+    return m_pdbprofilelistimpl->Create(name, graphicfilename, /*original=*/nullptr, /*withoutnames=*/false,
+                                        /*noshortcuts=*/false, /*keepname=*/true);
 }
 
 EOSSTS CDbProfileList::Save()

@@ -42,7 +42,9 @@ bool IsMissing(const char* filename)
 bool SetDamagedAside(const std::string& filename, CDatabase* database)
 {
     CDbProfileItem existing(OS_CFGPATHMODE_USER, filename.c_str(), nullptr, database, nullptr);
-    return access(filename.c_str(), R_OK) == 0 && existing.Load(false, true, false, false, false) != OS_STS_SUCCESS &&
+    return access(filename.c_str(), R_OK) == 0 &&
+           existing.Load(/*headeronly=*/false, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false,
+                         /*hidedefault=*/false) != OS_STS_SUCCESS &&
            COsFile::Move(filename.c_str(), (filename + ".damaged").c_str()) == OS_STS_SUCCESS;
 }
 
@@ -244,7 +246,8 @@ EOSSTS CDbProfileListImpl::Save()
             return status;
         }
     } else {
-        const EOSSTS status = Create(current->GetLocaleText(nullptr), nullptr, current, false, false, false);
+        const EOSSTS status = Create(current->GetLocaleText(/*language=*/nullptr), /*graphicfilename=*/nullptr, current,
+                                     /*withoutnames=*/false, /*noshortcuts=*/false, /*keepname=*/false);
         if (status != OS_STS_SUCCESS) {
             OsLogSerious("Save failed...");
             return status;
@@ -404,7 +407,9 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
     bool deleted = true;
     if (current->IsProfileInstalled()) {
         if (!current->IsProfileUser()) {
-            const EOSSTS status = Create(current->GetLocaleText(nullptr), nullptr, nullptr, false, true, false);
+            const EOSSTS status =
+                Create(current->GetLocaleText(/*language=*/nullptr), /*graphicfilename=*/nullptr, /*original=*/nullptr,
+                       /*withoutnames=*/false, /*noshortcuts=*/true, /*keepname=*/false);
             if (status != OS_STS_SUCCESS) {
                 OsLogSerious("Create failed...<%s>", current->GetName());
                 return status;
@@ -469,7 +474,7 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
             }
         }
     }
-    m_database->GetDbStamps()->StampGraphicRestore(false, false, false);
+    m_database->GetDbStamps()->StampGraphicRestore(/*onlycheck=*/false, /*ignoreconfiguration=*/false, /*norefresh=*/false);
     const EOSSTS status = ApplyCurrent();
     if (status != OS_STS_SUCCESS)
         return status;

@@ -59,7 +59,8 @@ void CDbProfileListImpl::FirstRunCopy()
     if (COsFile::Exists(morestamps.c_str()))
         COsFile::Delete(morestamps.c_str(), OS_FILETYPE_FOLDER, true);
     if (m_database && m_database->GetDbStamps())
-        m_database->GetDbStamps()->StampGraphicRestore(false, true, true);
+        m_database->GetDbStamps()->StampGraphicRestore(/*onlycheck=*/false, /*ignoreconfiguration=*/true,
+                                                       /*norefresh=*/true);
     COsFile file;
     file.Open(marker.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
 }
@@ -87,7 +88,8 @@ EOSSTS CDbProfileListImpl::Load(bool headeronly, const char* text)
     if (!m_items[0])
         return OS_STS_FAIL;
     const bool skipinstalled = m_loadtext && strstr(m_loadtext.get(), "<skipinstalledprofiles>true</skipinstalledprofiles>");
-    const EOSSTS status = m_items[0]->Load(headeronly, true, false, false, skipinstalled);
+    const EOSSTS status =
+        m_items[0]->Load(headeronly, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false, skipinstalled);
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...");
         return status;
@@ -222,7 +224,8 @@ EOSSTS CDbProfileListImpl::ConvertFormerFamily()
         CDbProfileItem* item = NewItem(OS_CFGPATHMODE_USER, file.Info().szPath);
         if (!item)
             return OS_STS_FAIL;
-        const EOSSTS status = item->Load(false, true, true, true, false);
+        const EOSSTS status = item->Load(/*headeronly=*/false, /*setflags=*/true, /*convertini=*/true, /*convertonly=*/true,
+                                         /*hidedefault=*/false);
         OsDelete(item);
         if (status != OS_STS_SUCCESS)
             OsLogSerious("Load failed...<%s>", file.Info().szPath);

@@ -133,7 +133,8 @@ void CDevDevice::UnpackScannerTrace()
     COsZip* zip = OsNew<COsZip>();
     if (!zip)
         return;
-    if (zip->Decompress(archive, COsZip::GetPassword("trace"), folder, nullptr, nullptr, false) == OS_STS_SUCCESS)
+    if (zip->Decompress(archive, COsZip::GetPassword("trace"), folder, /*callback=*/nullptr, /*progress=*/nullptr,
+                        /*moveup=*/false) == OS_STS_SUCCESS)
         COsFile::Delete(archive, OS_FILETYPE_FILE);
     OsDelete(zip);
 }

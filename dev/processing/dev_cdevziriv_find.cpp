@@ -85,7 +85,8 @@ std::string FindFlatbedModel(const char* modeldirectory)
         return DbCfgSetting(DB_CFGSECTION_SIMULATION, DB_CFGTAG_SIMFLATBED);
     char path[512] = "";
     COsCfg::GetPath(path, sizeof path, OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, "XMODELDIRX", modeldirectory);
-    const OsPtr<char> configuration(COsUsb::DeviceConfigOnline(path, nullptr, nullptr, false, false));
+    const OsPtr<char> configuration(COsUsb::DeviceConfigOnline(path, /*a_pszList=*/nullptr, /*a_szMatch=*/nullptr,
+                                                               /*a_blAdf=*/false, /*a_blSkipList=*/false));
     return configuration ? FindElement(configuration.get(), "model") : "";
 }
 

@@ -52,8 +52,9 @@ DevScanRun::Next DevScanRun::SendUserInput()
 {
     char* const text = m_report.get();
     const int size = static_cast<int>(COsMem::ReportimageSize());
-    while (m_pod.userinputqueue->Pop(text, size, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) !=
-           DEV_STS_NOIMAGEAVAILABLE) {
+    while (m_pod.userinputqueue->Pop(text, size, /*imagecount=*/nullptr, /*pagecount=*/nullptr, /*pageimagecount=*/nullptr,
+                                     /*pagesidecount=*/nullptr, /*extra=*/nullptr, 0,
+                                     /*dump=*/false) != DEV_STS_NOIMAGEAVAILABLE) {
         if (!DevScanSendText(m_module, text)) {
             OsLogError("ScanThread: m_pimgqueueDeviceManagerScanThread failed %d...", 1);
             return &kDevEndBroken;

@@ -152,8 +152,9 @@ void CDevImpl::SaveImage(const char* report)
     // The file's ending and format follow the data.
     const std::string path = scan.imagestoappfolder + DevScanText(report, "imageid");
     scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false, false, 0,
-                       nullptr, nullptr, nullptr, false, false, false);
-    scan.image->Close(false, false, false);
+                       /*a_szPfxFile=*/nullptr, /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr,
+                       /*a_bSign=*/false, /*a_bDateTime=*/false, /*a_bHeaderOnly=*/false);
+    scan.image->Close(/*a_bDeleteInput=*/false, /*a_bDeleteOutput=*/false, /*a_bCloseOnly=*/false);
 }
 
 // Image ends

@@ -184,7 +184,9 @@ EDEVSTS CImgQueue::PeekAtEdevsts()
 bool CImgQueue::PopIf(EDEVSTS status)
 {
     const std::lock_guard lock(m_lock);
-    return PeekAtEdevsts() == status && Pop(nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, 0, false) == status;
+    return PeekAtEdevsts() == status &&
+           Pop(/*report=*/nullptr, 0, /*imagecount=*/nullptr, /*pagecount=*/nullptr, /*pageimagecount=*/nullptr,
+               /*pagesidecount=*/nullptr, /*extra=*/nullptr, 0, /*dump=*/false) == status;
 }
 
 bool CImgQueue::IsFull(unsigned limit)

@@ -181,7 +181,8 @@ bool CDevImpl::QueryEcdo(EDBID_FIRMWARE firmware, COsXmlTask* task, DbEcdoHeader
     CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_PROCESSING, firmware);
     if (!ziriv || !(adf ? ziriv->HaveAdfZiriv() : ziriv->HaveFlatbedZiriv()))
         return false;
-    return ParseEcdo(ziriv->ZuvOrare(task, nullptr, false, true), list, customlist) == DEV_STS_SUCCESS;
+    return ParseEcdo(ziriv->ZuvOrare(task, /*text=*/nullptr, /*forwardall=*/false, /*lock=*/true), list, customlist) ==
+           DEV_STS_SUCCESS;
 }
 
 static void EcdoWriteQuestion(CDatabase* database, COsXmlTask& task)

@@ -183,7 +183,7 @@ const char* CDevImpl::ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task)
 const char* CDevImpl::ZuvOrare(EDBID_FIRMWARE firmware, COsXmlTask* task)
 {
     CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, firmware);
-    return ziriv ? ziriv->ZuvOrare(task, nullptr, false, true) : nullptr;
+    return ziriv ? ziriv->ZuvOrare(task, /*text=*/nullptr, /*forwardall=*/false, /*lock=*/true) : nullptr;
 }
 
 const char* CDevImpl::PassThroughZiriv(const char* text)

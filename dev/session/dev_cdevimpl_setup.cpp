@@ -151,7 +151,9 @@ const char* CDevImpl::ZuvOrare()
 {
     const bool flatbed = m_pod->database->NeedScanFromFlatbed(false);
     CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF);
-    return ziriv ? ziriv->ZuvOrare(m_pod->database->GetDbMakeXml()->task, nullptr, false, true) : nullptr;
+    return ziriv ? ziriv->ZuvOrare(m_pod->database->GetDbMakeXml()->task, /*text=*/nullptr, /*forwardall=*/false,
+                                   /*lock=*/true)
+                 : nullptr;
 }
 
 EOSSTS CDevImpl::ScannerEntryCallbackFriend(void* devimpl)

@@ -64,7 +64,7 @@ std::string IniFolderOf(const std::string& path)
 void IniFlushAll()
 {
     if (g_poscfg)
-        g_poscfg->ProfileFlush(nullptr, true, false);
+        g_poscfg->ProfileFlush(/*file=*/nullptr, /*lock=*/true, /*debug=*/false);
 }
 
 // Where the older files lie. Data folders of a user are walked only when they are others than the common ones.

@@ -123,7 +123,8 @@ bool LogRoamingMove::CopyFolder(const std::string& from, const std::string& to) 
         OsLogDebug("CopyRoamingToLocal: OsFileCreateDirectory failed...<%s>", to.c_str());
         return false;
     }
-    if (COsFile::CopyDirectory(from.c_str(), to.c_str(), true, nullptr, nullptr, false, m_overwrite) != OS_STS_SUCCESS) {
+    if (COsFile::CopyDirectory(from.c_str(), to.c_str(), /*recursive=*/true, /*callback=*/nullptr, /*context=*/nullptr,
+                               /*keeptimes=*/false, m_overwrite) != OS_STS_SUCCESS) {
         OsLogDebug("CopyRoamingToLocal: CopyDirectory failed...<%s> <%s>", from.c_str(), to.c_str());
         return false;
     }

@@ -259,8 +259,8 @@ void LogCollectorServer::Serve(LogCollectorClient& client)
     size_t count = 0;
     size_t end = std::string::npos;
     while (end == std::string::npos && begin.size() < kCollectorBuffer &&
-           client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, nullptr, nullptr, true) ==
-               OS_STS_SUCCESS &&
+           client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, /*a_posthread=*/nullptr,
+                              /*a_possync=*/nullptr, /*a_blQuiet=*/true) == OS_STS_SUCCESS &&
            count > 0) {
         begin.append(reinterpret_cast<const char*>(buffer.data()), count);
         end = begin.find("</log>");
@@ -271,8 +271,8 @@ void LogCollectorServer::Serve(LogCollectorClient& client)
         const std::string_view rest = std::string_view(begin).substr(end + strlen("</log>"));
         bool more = Append(client, rest);
         while (more &&
-               client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, nullptr, nullptr, true) ==
-                   OS_STS_SUCCESS &&
+               client.socket.Read(buffer.data(), buffer.size(), &count, kLogCollectorForever, 0, /*a_posthread=*/nullptr,
+                                  /*a_possync=*/nullptr, /*a_blQuiet=*/true) == OS_STS_SUCCESS &&
                count > 0)
             more = Append(client, {reinterpret_cast<const char*>(buffer.data()), count});
         CloseLog(client);

@@ -113,12 +113,13 @@ EOSSTS COsSync::SimpleEventOpen(const char* a_szName, bool a_blCreate)
 {
     SYNC_FORWARD(OS_STS_FAIL);
     if (a_blCreate && !a_szName)
-        return EventCreate(nullptr, nullptr, false, true);
+        return EventCreate(/*a_szName=*/nullptr, /*a_szGroup=*/nullptr, /*a_blFresh=*/false, /*a_blReportMissing=*/true);
     if (!a_szName || !a_szName[0]) {
         OsLogSerious("bad argument...");
         return OS_STS_FAIL;
     }
-    return a_blCreate ? EventCreate(a_szName, nullptr, true, true) : EventOpen(a_szName, true);
+    return a_blCreate ? EventCreate(a_szName, /*a_szGroup=*/nullptr, /*a_blFresh=*/true, /*a_blReportMissing=*/true)
+                      : EventOpen(a_szName, /*a_blReportMissing=*/true);
 }
 
 EOSSTS COsSync::SimpleEventWait(unsigned int a_uMs)

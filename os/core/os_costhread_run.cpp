@@ -151,7 +151,8 @@ EOSSTS COsThreadImpl::Start(COsThread* thread, const char* name, OsThreadProc pr
         OsLogDebugAt(OS_LOG_PROGRESS, "thr>>> starting <%s>", name);
         {
             const std::lock_guard lock(m_eventmutex);
-            if (!m_event || m_event->EventCreate(nullptr, nullptr, false, true) != OS_STS_SUCCESS) {
+            if (!m_event || m_event->EventCreate(/*a_szName=*/nullptr, /*a_szGroup=*/nullptr, /*a_blFresh=*/false,
+                                                 /*a_blReportMissing=*/true) != OS_STS_SUCCESS) {
                 OsLogError("thr>>> EventCreate failed...");
                 return OS_STS_FAIL;
             }

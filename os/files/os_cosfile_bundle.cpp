@@ -72,7 +72,8 @@ public:
 
     EOSSTS Write()
     {
-        if (const EOSSTS started = m_zip.CompressStart(m_path.c_str(), nullptr, true, false)) {
+        if (const EOSSTS started =
+                m_zip.CompressStart(m_path.c_str(), /*password=*/nullptr, /*nameentries=*/true, /*commentrequest=*/false)) {
             OsLogError("CompressStart failed...%d <%s>", started, m_path.c_str());
             return started;
         }

@@ -48,7 +48,8 @@ EOSSTS COsFile::WriteFileEncrypted(const char* path, const void* data, bool quie
     if (const EOSSTS status =
             EncryptedStep(WriteFile(plain.Path(), data, quiet, false, -1, length), "OsFileWriteFile", quiet))
         return status;
-    const EOSSTS packed = COsZip().Compress(archive.Path(), nullptr, nullptr, plain.Path(), true, nullptr, nullptr);
+    const EOSSTS packed = COsZip().Compress(archive.Path(), /*password=*/nullptr, /*comment=*/nullptr, plain.Path(),
+                                            /*deflate=*/true, /*callback=*/nullptr, /*progress=*/nullptr);
     if (EncryptedStep(packed, "Compress", quiet))
         return packed;
     char* text = nullptr;
@@ -75,7 +76,8 @@ EOSSTS COsFile::ReadFileEncrypted(const char* path, char** buffer, bool quiet, s
     if (const EOSSTS status = EncryptedStep(WriteFile(archive.Path(), text, quiet, false, -1, size), "OsFileWriteFile"))
         return status;
     Create(folder.Path());
-    const EOSSTS unpacked = COsZip().Decompress(archive.Path(), nullptr, folder.Path(), nullptr, nullptr, true);
+    const EOSSTS unpacked = COsZip().Decompress(archive.Path(), /*password=*/nullptr, folder.Path(), /*callback=*/nullptr,
+                                                /*progress=*/nullptr, /*moveup=*/true);
     if (EncryptedStep(unpacked, "Decompress", quiet))
         return unpacked;
 

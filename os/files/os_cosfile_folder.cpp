@@ -298,7 +298,8 @@ private:
         case OS_STS_SUCCESS: return Run(info.szPath, target.c_str());
         case OS_STS_CANCEL: return OS_STS_SUCCESS;
         case OS_STS_ENDOFLIST: {
-            FolderCopy rest(m_destination, true, nullptr, nullptr, false, m_overwrite);
+            FolderCopy rest(m_destination, /*recursive=*/true, /*callback=*/nullptr, /*context=*/nullptr,
+                            /*keeptimes=*/false, m_overwrite);
             rest.m_busy = m_busy;
             return rest.Run(info.szPath, target.c_str());
         }

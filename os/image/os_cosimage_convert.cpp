@@ -24,8 +24,10 @@ EOSSTS ConvertMakeHeader(const char* file, const char* report, bool profileandda
         OsLogError("OsMemNew failed...");
         return OS_STS_LOWMEMORY;
     }
-    EOSSTS status = image->Create(file, report, true, true, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE, false,
-                                  profileanddate, 0, nullptr, nullptr, nullptr, false, profileanddate, true);
+    EOSSTS status =
+        image->Create(file, report, true, true, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE, false, profileanddate, 0,
+                      /*a_szPfxFile=*/nullptr, /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr,
+                      /*a_bSign=*/false, profileanddate, /*a_bHeaderOnly=*/true);
     if (status != OS_STS_SUCCESS) {
         OsLogError("Create failed...%d", status);
     } else {
@@ -150,7 +152,9 @@ EOSSTS COsImage::CreateTiffFileFromData(const char* a_szFilename, const void* a_
                       a_eosimageformat, a_iBitsPerSample, a_iSamplesPerPixel, a_eosimagecompression, a_bPixels);
     COsImage image;
     const EOSSTS status = image.Create(a_szFilename, report, false, false, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE,
-                                       false, false, 0, nullptr, nullptr, nullptr, false, false, true);
+                                       /*a_bDirectFile=*/false, /*a_bIccProfile=*/false, 0, /*a_szPfxFile=*/nullptr,
+                                       /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr, /*a_bSign=*/false,
+                                       /*a_bDateTime=*/false, /*a_bHeaderOnly=*/true);
     if (status != OS_STS_SUCCESS)
         return status;
     return COsFile::WriteFile(a_szFilename, a_pvData, false, false, -1, a_u32ImageSize, true);

@@ -366,7 +366,8 @@ void OsMonitorRecord::DeleteCacheOf(const char* device)
 void OsMonitorDeleteLists(std::initializer_list<const char*> names)
 {
     for (const char* name : names)
-        COsDeviceList::UpdateFile(name, nullptr, nullptr, nullptr, nullptr, false, false, OS_UNIT, __LINE__);
+        COsDeviceList::UpdateFile(name, /*list=*/nullptr, /*filter=*/nullptr, /*resolver=*/nullptr, /*other=*/nullptr,
+                                  /*keepipv4=*/false, /*skipstatic=*/false, OS_UNIT, __LINE__);
 }
 
 std::vector<OsMonitorModel> OsMonitorInstalledModels()

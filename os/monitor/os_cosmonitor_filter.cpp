@@ -140,7 +140,9 @@ bool IsModelUsable(const std::string& model)
         OsLogError("usbpnp>>> COsMonitor::FilterLoad: Open failed...<%s>", library.c_str());
         return false;
     }
-    OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, false, false);
+    OsServicesSetArguments(/*logpath=*/nullptr, model.c_str(), /*loglevel=*/nullptr, /*document=*/nullptr,
+                           /*rootpath=*/nullptr, /*legacyrootpath=*/nullptr, /*application=*/nullptr,
+                           /*frominterfaceopen=*/false, /*forcesetaccess=*/false);
     return HasDeviceEvent(library);
 }
 

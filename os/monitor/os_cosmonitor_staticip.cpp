@@ -56,8 +56,8 @@ public:
             for (OsUsbFind& scanner : paired)
                 Probe(scanner);
             if (!m_record.discovery)
-                COsDeviceList::UpdateFile("net.list", &m_record.cache, nullptr, nullptr, nullptr, false, false, OS_UNIT,
-                                          __LINE__);
+                COsDeviceList::UpdateFile("net.list", &m_record.cache, /*filter=*/nullptr, /*resolver=*/nullptr,
+                                          /*other=*/nullptr, /*keepipv4=*/false, /*skipstatic=*/false, OS_UNIT, __LINE__);
         } while (Rest(OsMonitorIsPairing() ? kStaticPairingPassMs : OsUsbSetting(OS_CFGTAG_FORCENETSTATICIPPROBE)));
         OsLogDebug("staticip>>> exiting thread...");
     }

@@ -122,7 +122,9 @@ COsMonitorCache::Outcome COsMonitorCache::StartHttpKind()
     if (unloaded != OS_STS_SUCCESS || !MonitoringNewLibrary(*m_pod))
         return Outcome::GivenUp();
 
-    OsServicesSetArguments(nullptr, m_pod->folder.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, false, false);
+    OsServicesSetArguments(/*logpath=*/nullptr, m_pod->folder.c_str(), /*loglevel=*/nullptr, /*document=*/nullptr,
+                           /*rootpath=*/nullptr, /*legacyrootpath=*/nullptr, /*application=*/nullptr,
+                           /*frominterfaceopen=*/false, /*forcesetaccess=*/false);
     if (m_pod->library->SharedLibraryLoad(path, OS_FILEOPEN_CREATE) != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> InitializeButtonMonitoring: Device LoadLibrary <%p,%s>, could not find or load DLL file...",
                    static_cast<void*>(m_pod->library), path);
@@ -140,7 +142,7 @@ COsMonitorCache::Outcome COsMonitorCache::StartHttpKind()
     if (!MonitoringSucceeded("monitorbegin", DeviceEntry(begin)))
         return Outcome::TryAgain();  // an application may just hold the scanner
     if (m_pod->User().loggedin == "true")
-        MonitorUserChanged(nullptr, nullptr, nullptr);
+        MonitorUserChanged(/*loggedin=*/nullptr, /*sessionid=*/nullptr, /*username=*/nullptr);
     return Outcome::Settled();
 }
 

@@ -95,7 +95,8 @@ std::vector<OsUsbFind> UsbDevicesOfMachine()
 
 void WriteUsbList(COsDeviceList* attached)
 {
-    COsDeviceList::UpdateFile("usb.list", attached, nullptr, nullptr, nullptr, false, false, OS_UNIT, __LINE__);
+    COsDeviceList::UpdateFile("usb.list", attached, /*filter=*/nullptr, /*resolver=*/nullptr, /*other=*/nullptr,
+                              /*keepipv4=*/false, /*skipstatic=*/false, OS_UNIT, __LINE__);
 }
 
 }  // namespace

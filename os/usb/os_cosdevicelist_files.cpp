@@ -169,7 +169,7 @@ void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUs
         return;
     }
     if (filename == "usb.list")
-        ManageAccessoryFlatbed(nullptr, nullptr, nullptr);
+        ManageAccessoryFlatbed(/*text=*/nullptr, /*name=*/nullptr, /*path=*/nullptr);
     ListChecksum* const slot = ListChecksumOf(name);
     if (!slot) {
         OsLogSerious("usbpnp>>> COsDeviceList::UpdateFile: s_achecksum needs to be bigger...");

@@ -189,9 +189,9 @@ public:
     void AddStatus(const char* a_szStatus, const char* a_szStatusInfo)
     {
         StartCommand("reportstatus", 1);
-        AddArgument("status", a_szStatus, false, true, false);
+        AddArgument("status", a_szStatus, /*a_blNoIndent=*/false, /*a_blCheckOrder=*/true, /*a_blCdata=*/false);
         if (a_szStatusInfo && *a_szStatusInfo)
-            AddArgument("statusinfo", a_szStatusInfo, false, true, true);
+            AddArgument("statusinfo", a_szStatusInfo, /*a_blNoIndent=*/false, /*a_blCheckOrder=*/true, /*a_blCdata=*/true);
         FinalizeCommand("reportstatus");
     }
 
@@ -484,7 +484,7 @@ void COsXmlTask::AddArgumentHexPtr(const char* a_szName, const void* a_pvValue)
 void COsXmlTask::AddArgumentSafe(const char* a_szName, const char* a_szValue)
 {
     OS_FORWARD(m_posxmltaskimpl);
-    m_posxmltaskimpl->AddArgument(a_szName, a_szValue, false, true, true);
+    m_posxmltaskimpl->AddArgument(a_szName, a_szValue, /*a_blNoIndent=*/false, /*a_blCheckOrder=*/true, /*a_blCdata=*/true);
 }
 
 void COsXmlTask::AddArgumentCheck(const char* a_szName, const char* a_szValue)
