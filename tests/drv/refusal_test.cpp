@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr char kRefusalScanner[] = "inquiry everything\nsheets 2\n";
+constexpr char kRefusalScanner[] = "inquiry everything\npaper 3000 3000\nsheets 2\n";
 
 // Each job tells whether the front end heard that all went well.
 bool RefusalScan()

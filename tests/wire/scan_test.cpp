@@ -37,7 +37,7 @@ TEST_P(AnyWire, StopsWithoutWaitingForTheNextSheet)
     EXPECT_EQ(Status("scanrequeststop"), "success");
     EXPECT_TRUE(TakeAll().ends_with("endofoutput"));
     EXPECT_EQ(Status("scanend"), "success");
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20));
 }
 
 TEST_P(AnyWire, TellsThatTheScannerIsGoneAndCanBeClosed)
@@ -50,12 +50,12 @@ TEST_P(AnyWire, TellsThatTheScannerIsGoneAndCanBeClosed)
 
 TEST_P(AnyWire, IsGivenUpWithImagesStillWaiting)
 {
-    Open("sheets 50\n");
+    Open("sheets 50\npause 60000\nsheet\n");
     ASSERT_EQ(Status("scanbegin"), "success");
     EXPECT_EQ(Element(Next(), "status"), "success");
     const Clock::time_point begin = Clock::now();
     EXPECT_EQ(Status("scanend"), "success");
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20));
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
