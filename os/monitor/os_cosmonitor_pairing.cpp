@@ -113,9 +113,11 @@ public:
     EOSSTS Unpair()
     {
         OsLogDebug("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>", m_filter.c_str());
+        // A look afterwards wouldn't tell: a running service writes a new filter at once.
+        const EOSSTS deleted = COsFile::Delete(m_filter.c_str(), OS_FILETYPE_FILE);
         COsFile::Delete((std::string(OsCfgFolderOf(m_filter)) + "/" + m_model + ".*").c_str(), OS_FILETYPE_FILE,
                         /*recursive=*/false, /*pattern=*/true);
-        return COsFile::Exists(m_filter.c_str()) ? OS_STS_FAIL : OS_STS_SUCCESS;
+        return deleted == OS_STS_SUCCESS ? deleted : OS_STS_FAIL;
     }
 
     // The picture and the text by which the panel may show this user.
