@@ -35,20 +35,30 @@ bool TrustedIsOwner(uid_t owner)
     return user && user->user == owner;
 }
 
-// A second name may be a link that somebody made to another file of the owner.
+// A second name may be a link that somebody made to another file of the owner. A program may be one of the suite's scripts,
+// which are open to everybody until they get their mode: somebody may still hold it open, and rename it.
 bool TrustedIs(const OsDescriptor& file)
 {
     struct stat status;
     return fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
-           !(status.st_mode & (S_IWGRP | S_IWOTH)) && TrustedIsOwner(status.st_uid);
+           !(status.st_mode & (S_IWGRP | S_IWOTH | S_IXUSR)) && TrustedIsOwner(status.st_uid);
 }
 
-bool TrustedIsXml(std::string_view text)
+// Everybody can rename a trusted file, have the suite write one of its other documents into it, with a text of his own
+// inside, and rename it back. None of those documents has this root.
+bool TrustedHoldsButtons(std::string_view text)
 {
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     if (text.starts_with(kByteOrderMark))
         text.remove_prefix(kByteOrderMark.size());
-    return OsCfgTrim(text).starts_with('<');
+    for (text = OsCfgTrim(text); text.starts_with("<?") || text.starts_with("<!");) {
+        const std::string_view closing = text.starts_with("<!--") ? "-->" : ">";
+        const size_t end = text.find(closing);
+        if (end == text.npos)
+            return false;
+        text = OsCfgTrim(text.substr(end + closing.size()));
+    }
+    return text.starts_with("<ocpbuttons");
 }
 
 // The suite's lock on the first byte. It is given back before the close, which is what wakes the readers.
@@ -131,7 +141,7 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
         OsLogError("Read failed...<%s>", path);
         return OS_STS_FAIL;
     }
-    if (OsCfgEndsWith(path, kTrustedButtons) && !TrustedIsXml(text))
+    if (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text))
         return TrustedRefuse(path, text);
     return OS_STS_SUCCESS;
 }

@@ -1,7 +1,7 @@
 #pragma once
 // Files that name programs to start: those ending in ".buttons" and ".events". They lie where every user can write, so one
 // counts only when it is trusted: a regular file of root or of the user whom the program would run as (in a root process:
-// the logged-in user), which neither group nor others can write. Every thread may call these.
+// the logged-in user), which neither group nor others can write and which is no program. Every thread may call these.
 
 #include <string>
 #include <string_view>
@@ -11,7 +11,8 @@
 bool OsIsProgramNamingFile(std::string_view path);
 
 // OS_STS_FILE_NOTFOUND for a missing file and, with a line in the log, for one that isn't trusted. Neither is a buttons file
-// that holds no XML: it may be a renamed events file, whose text a peer wrote. A negative time-out reads without the lock.
+// whose root isn't <ocpbuttons>: it may be a renamed events file or filter, whose text another wrote. A negative time-out
+// reads without the lock.
 EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout);
 
 // Writes in place. A file that isn't trusted is deleted first, because somebody may still hold it open; so is an events file

@@ -46,13 +46,16 @@ TEST_F(TrustedFile, IsOneThatOnlyRootOrTheUserCanHaveWritten)
         mode_t mode;
         bool trusted;
     } cases[] = {
-        {"root.buttons", "<a/>", "root", 0644, true},
-        {"user.buttons", "\xEF\xBB\xBF\n <a/>", "daemon", 0600, true},
+        {"root.buttons", "<ocpbuttons/>", "root", 0644, true},
+        {"user.buttons", "\xEF\xBB\xBF\n <ocpbuttons/>", "daemon", 0600, true},
         {"user.events", "{}", "daemon", 0644, true},
-        {"other.buttons", "<a/>", "nobody", 0644, false},
-        {"group.buttons", "<a/>", "daemon", 0664, false},
+        {"other.buttons", "<ocpbuttons/>", "nobody", 0644, false},
+        {"group.buttons", "<ocpbuttons/>", "daemon", 0664, false},
+        {"script.buttons", "<ocpbuttons/>", "daemon", 0755, false},
         {"world.events", "{}", "root", 0646, false},
         {"renamed.buttons", "{\"a\":\"<button>\"}", "daemon", 0644, false},
+        {"filter.buttons", "<devicelist><ocpbuttons/></devicelist>", "daemon", 0644, false},
+        {"prolog.buttons", "<?xml version='1.0'?>\n<!-- 1 > 0 -->\n<ocpbuttons/>", "daemon", 0644, true},
     };
     for (const auto& [name, text, owner, mode, trusted] : cases) {
         const std::string path = Make(name, text, owner, mode);
