@@ -106,6 +106,7 @@ TEST_F(Connect, AsksAgainUntilItWorksOrTheUserGivesUp)
 // The whole way of a press, with the two applications that the documents point to.
 TEST_F(Connect, AnApplicationHearsOfScannerAndButtonWhileTheButtonsProgramScans)
 {
+    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
     BindButtons({{1, Script("scan", kScanPages + " " + kDriver + " --out /tmp/scans >/tmp/scanned 2>&1")}});
     Begin({"--usb", "--unplugged"});
     const Running watcher = StartWatcher();
@@ -114,7 +115,7 @@ TEST_F(Connect, AnApplicationHearsOfScannerAndButtonWhileTheButtonsProgramScans)
     ASSERT_TRUE(WaitForRegistration());
     Tell("press 1");
     EXPECT_TRUE(watcher->WaitFor("button 1\n"));
-    EXPECT_TRUE(WaitForText("/tmp/scanned", "6 images in /tmp/scans")) << Read("/tmp/scanned");
+    EXPECT_TRUE(WaitForText("/tmp/scanned", "2 images in /tmp/scans")) << Read("/tmp/scanned");
     Tell("unplug");
     EXPECT_TRUE(watcher->WaitFor("disconnected\n"));
     EXPECT_EQ(watcher->Stop(SIGINT), 0) << watcher->Output();
