@@ -82,7 +82,13 @@ EOSSTS CDevData::UnpackScanHistory(const char* file, const char* out, const OsTi
     constexpr std::string_view kStart = "<scan>";
     constexpr std::string_view kEnd = "</scan>";
     const std::string earliest = HistoryTime(since);
-    const std::string history = DevDataRead(file);
+    char* read = nullptr;
+    size_t length = 0;
+    if (COsFile::ReadFile(file, &read, /*quiet=*/true, 0, &length) != OS_STS_SUCCESS) {
+        OsLogError("the history can't be read...<%s>", file);
+        return OS_STS_FAIL;
+    }
+    const std::string history(OsPtr<char>(read).get(), length);
     std::string text = "<scanhistory>\n";
     // A process that died may have left half a record; the next one then follows on the same line.
     for (size_t end = history.find(kEnd); end != std::string::npos; end = history.find(kEnd, end + kEnd.size())) {
