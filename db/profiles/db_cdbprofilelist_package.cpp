@@ -2,6 +2,8 @@
 // A whole folder of profiles in one file: a cookie, the bytes of all files, and a footer that lists them. Read-only profiles
 // stay with their computer.
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +13,8 @@
 #include "db/core/db_cdbenum.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
+#include "os/files/os_sharedpath.h"
+#include "os/files/os_trustedfile.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -65,6 +69,31 @@ bool PackageIsLink(const OsFileInfo& info)
     return info.u8Link;
 }
 
+// In a home, the brand's folder, the model's and that of the profiles are its owner's: a link there may lead anywhere.
+bool PackageHasForeignLink(std::string folder)
+{
+    constexpr int kBelowHome = 3;
+    for (int level = 0; level < kBelowHome; ++level, folder.erase(std::min(folder.rfind('/'), folder.size()))) {
+        struct stat status;
+        if (OsPathStat(folder.c_str(), &status, OS_PATHFLAG_ITSELF) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
+            status.st_uid != geteuid()) {
+            OsLogError("another user's link isn't followed...<%s>", folder.c_str());
+            return true;
+        }
+    }
+    return false;
+}
+
+// A folder that can be read has "." at least.
+bool PackageCanList(const std::string& folder)
+{
+    OsFileInfo info = {};
+    const EOSSTS status = COsFile::FindFirst((folder + "/*").c_str(), &info);
+    COsFile::FindClose(&info);
+    struct stat missing;
+    return status == OS_STS_SUCCESS || (OsPathStat(folder.c_str(), &missing) != 0 && errno == ENOENT);
+}
+
 // The profiles folder of a user, or this session's; without a slash at its end. Empty when the user has none.
 std::string PackageFolder(const char* user)
 {
@@ -76,7 +105,7 @@ std::string PackageFolder(const char* user)
     else
         return {};
     COsFile::PathRemoveTrailingSlash(folder);
-    return folder;
+    return user && *user && PackageHasForeignLink(folder) ? "" : folder;
 }
 
 bool PackageCreateFolder(const std::string& folder)
@@ -94,13 +123,18 @@ public:
     // Each folder comes before what it holds.
     bool List(const std::string& below = "")
     {
+        if (!PackageCanList(m_folder + "/" + below)) {
+            OsLogError("a folder of the profiles can't be read...<%s/%s>", m_folder.c_str(), below.c_str());
+            return false;
+        }
         for (DbFiles entry(m_folder + "/" + below + "*"); entry.Next();) {
             const OsFileInfo& info = entry.Info();
             if (PackageIsLink(info))
                 continue;
             const std::string path = below + info.szName;
             m_items.push_back({info.eosfiletype, info.eosfiletype == OS_FILETYPE_FILE ? info.u64Size : 0, path});
-            if (path.find("]]>") != path.npos || (info.eosfiletype == OS_FILETYPE_FOLDER && !List(path + "/"))) {
+            const bool breaksfooter = path.find("]]>") != path.npos || path.find(kPackageFooter) != path.npos;
+            if (breaksfooter || (info.eosfiletype == OS_FILETYPE_FOLDER && !List(path + "/"))) {
                 OsLogDebug("Export failed...<%s>", info.szPath);
                 return false;
             }
@@ -331,6 +365,11 @@ private:
         }
         if (item.type == "directory")
             return PackageCreateFolder(path);
+        // It would be written as a trusted one, and every user could move it to where it counts.
+        if (OsIsProgramNamingFile(path)) {
+            OsLogError("a file that names programs is left out...<%s>", item.path.c_str());
+            return true;
+        }
         if (item.bytes == 0)
             return Write(path, "");
         return item.offset <= package.size() && item.bytes <= package.size() - item.offset &&

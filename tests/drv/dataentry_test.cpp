@@ -1,6 +1,7 @@
 // Tools that read what is kept of a scanner, alone and beside a session.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <string>
@@ -49,6 +50,7 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
 
     const std::string package = "<id>profilelist</id><filename>" + installation.Var("/package") + "</filename>";
     OsTestInstallation::Write(installation.Var("/zor_pilvo/data/broken/device.xml"), "<device><a></device>");
+    std::filesystem::create_directory(installation.Var("/zor_pilvo/data/broken/scanhistory.xml"));
     const struct {
         const char* command;
         std::string arguments;
@@ -60,6 +62,7 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
         {"get", "<id>online</id>" + scanner, "notavailable"},
         {"get", "<id>device</id><serialnumber>unknown</serialnumber>", "notavailable"},
         {"get", "<id>device</id><serialnumber>broken</serialnumber>", "fail"},
+        {"get", "<id>scanhistory</id><serialnumber>broken</serialnumber>", "fail"},
         {"get", "<id>device</id><serialnumber>../x</serialnumber>", "badvalue"},
         {"get", "<id>device</id><devicetype>flatbed</devicetype>" + scanner, "notavailable"},
         {"get", "<id>device</id><devicetype>drum</devicetype>" + scanner, "badvalue"},
@@ -83,6 +86,31 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
     EXPECT_FALSE(std::filesystem::exists(file));
     EXPECT_EQ(OsTestFrontEnd::Set("imageformat", "gray_8"), "success");
     EXPECT_EQ(OsTestFrontEnd::Status("interfaceclose"), "success");
+}
+
+TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs to act as a second user";
+    const OsTestInstallation installation;
+    installation.AddModel();
+    setenv("HOME", installation.Opt("/home/me").c_str(), 1);
+    const std::string profiles = installation.Opt("/home/other/." + installation.Brand() + "/zor_pilvo/profiles");
+    OsTestInstallation::Write(installation.Opt("/home/me/secret"), "secret");
+    OsTestInstallation::Write(profiles + "/a.png", "picture");
+    const std::string package =
+        "<id>profilelist</id><username>other</username><filename>" + installation.Var("/package") + "</filename>";
+    ASSERT_EQ(DataStatus("interfaceopen"), "success");
+    EXPECT_EQ(DataStatus("export", package), "success");
+    std::filesystem::remove_all(profiles);
+    EXPECT_EQ(DataStatus("import", package), "success");
+    EXPECT_EQ(OsTestInstallation::Read(profiles + "/a.png"), "picture");
+
+    std::filesystem::remove_all(profiles);
+    std::filesystem::create_symlink(installation.Opt("/home/me"), profiles);
+    ASSERT_EQ(lchown(profiles.c_str(), 65534, 65534), 0);
+    EXPECT_EQ(DataStatus("export", package), "fail");
+    EXPECT_EQ(DataStatus("interfaceclose"), "success");
 }
 
 TEST(DataEntry, AnswersBesideASession)

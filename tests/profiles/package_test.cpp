@@ -1,6 +1,8 @@
 // All profiles in one file, as a front end exports and imports them.
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <map>
@@ -134,6 +136,39 @@ TEST_F(Packages, BadOnesChangeNothing)
     }
     OsTestInstallation::Write(m_package, good);
     EXPECT_EQ(Transfer("import", m_package), "success");
+}
+
+// Any user could move such a file to where it counts, as one that the importing user wrote.
+TEST_F(Packages, BringNoFileThatNamesPrograms)
+{
+    Open();
+    ASSERT_TRUE(Python("pack " + m_package + " a.buttons '<ocpbuttons/>' '' a.events text '' a.png picture ''"));
+    ASSERT_EQ(Transfer("import", m_package), "success");
+    EXPECT_FALSE(fs::exists(Folder("/a.buttons")) || fs::exists(Folder("/a.events")));
+    EXPECT_TRUE(fs::exists(Folder("/a.png")));
+}
+
+TEST_F(Packages, ExportIsWholeOrFails)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs to act as a second user";
+    Open();
+    const std::string package = installation.Var("/out/package");
+    OsTestInstallation::Write(Folder("/closed/a.png"), "picture");
+    OsTestInstallation::Write(package);
+    fs::permissions(installation.Var("/out"), fs::perms::all);
+    const auto asother = [&] {
+        setfsuid(65534);
+        const std::string status = Transfer("export", package);
+        setfsuid(0);
+        return status;
+    };
+    EXPECT_EQ(asother(), "success");
+    fs::permissions(Folder("/closed"), fs::perms::owner_all);
+    EXPECT_EQ(asother(), "fail");
+
+    OsTestInstallation::Write(Folder("/<packagelist>.png"), "an import would take its name for the footer");
+    EXPECT_EQ(Transfer("export", package), "fail");
 }
 
 TEST(Package, IsRefusedWhereAnAdministratorSaysSo)
