@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "apps/common/app_program.h"
 #include "apps/velmond/vel_cbackgroundprocess.h"
@@ -81,5 +82,6 @@ private:
     CBackgroundProcess m_worker;
     std::string m_sessionscript;
     std::string m_sessionscriptpath;
+    std::vector<std::string> m_sessionenvironment;
     COsFile m_sessionwatch;
 };
