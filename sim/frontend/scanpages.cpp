@@ -84,8 +84,8 @@ public:
 
     void Open(const std::string& profile)
     {
+        m_open = true;  // an open that fails is closed, too
         Do("interfaceopen", Element("callername", "scanpages"), "the driver can't be opened");
-        m_open = true;
         const std::string reply = Do("sessionbegin", profile.empty() ? "" : Element("profileitem", profile), "no scanner");
         // The driver takes its default for a profile that it doesn't know.
         if (!profile.empty() && Get(Send("get", Element("id", "profileitem")), "value") != profile)
