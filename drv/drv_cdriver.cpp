@@ -46,6 +46,8 @@ CDriver::~CDriver()
 {
     s_drvGui = nullptr;
     OsDelete(m_gui);
+    OsFree(m_devicelog.text);
+    OsFree(m_devicelog.names);
     OsDelete(m_dev);
     OsDelete(m_commands);
     OsDelete(m_database);
@@ -173,6 +175,18 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
     return status;
 }
 
+EDEVSTS CDriver::ScanBeginUnasked()
+{
+    m_setup = Setup::kRuns;
+    SetState(DRV_STATE_SCANNING);
+    const EDEVSTS status = ScanBegin(DRV_SCANTYPE_NORMAL, false);
+    if (status != DEV_STS_SUCCESS)
+        m_scanfailure = status;
+    if (m_setup.exchange(Setup::kNone) == Setup::kAsked || status != DEV_STS_SUCCESS)
+        m_dev->SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule);
+    return status;
+}
+
 void CDriver::ScanEnd(bool gui, bool)
 {
     m_dev->ScanEnd();
@@ -187,6 +201,8 @@ void CDriver::ScanEnd(bool gui, bool)
 
 EDEVSTS CDriver::GetOutput(char* report, int size, int* images, int* pages, int* pageimages)
 {
+    if (Setup setup = Setup::kRuns; m_setup.compare_exchange_strong(setup, Setup::kAsked) || setup == Setup::kAsked)
+        return DEV_STS_NOIMAGEAVAILABLE;
     if (const EDEVSTS failure = m_scanfailure.exchange(DEV_STS_SUCCESS))
         return failure;
     const EDEVSTS status = m_dev->GetOutput(report, size, images, pages, pageimages);
@@ -290,6 +306,7 @@ void CDriver::ScanFromFlatbed()
     }
     if (m_adftoflatbed.GetCommand() != OS_THREADCMD_RUN)
         return;
+    const DrvInterfaceScope interface(m_gui, "ScanFromFlatbed");
     EDEVSTS status = DEV_STS_ENDOFJOB;  // the user has stopped the scan meanwhile
     if (NeedRescanFromFlatbed()) {
         m_dev->ScanEnd();

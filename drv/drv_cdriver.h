@@ -51,6 +51,8 @@ public:
     // For the commands, the user-interface channel and the device session
     CDrvAssistant* GetDrvAssistant() { return &m_assistant; }
     EDEVSTS ScanBegin(EDRVSCANTYPE type, bool again);
+    // The front end's scan, begun by the settings program. The next output tells the front end of a failure.
+    EDEVSTS ScanBeginUnasked();
     void ScanEnd(bool gui, bool unused);
     EDEVSTS GetOutput(char* report, int size, int* images, int* pages, int* pageimages);
     void SetGotImage() { m_gotimage = true; }
@@ -82,6 +84,9 @@ private:
     COsThread m_adftoflatbed;
     std::atomic<bool> m_flatbedcomes{false};              // that thread has been started
     std::atomic<EDEVSTS> m_scanfailure{DEV_STS_SUCCESS};  // of a begin that no command asked for: the next output
+
+    enum class Setup { kNone, kRuns, kAsked };  // of ScanBeginUnasked; asked: the front end wanted output meanwhile
+    std::atomic<Setup> m_setup{Setup::kNone};
 
     DeviceLog m_devicelog{};
     std::atomic<int> m_nextid{0};

@@ -2,7 +2,10 @@
 
 #include "drv/drv_cdrvprocesscommands.h"
 
+#include <algorithm>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbversion.h"
@@ -26,6 +29,9 @@ constexpr unsigned kScanning = 1U << DRV_STATE_SCANNING | 1U << DRV_STATE_IMAGEO
 
 constexpr bool kTakesScanner = true;
 
+// These run beside the settings program's requests, or wait for its threads.
+constexpr std::string_view kWithoutInterfaceLock[] = {"getoutput", "imageend", "uibegin", "uiend", "sessionend"};
+
 }  // namespace
 
 // get and setmany take the scanner themselves: some of them are answered without it.
@@ -39,6 +45,8 @@ const CDrvProcessCommands::Command CDrvProcessCommands::kCommands[] = {
     {"reset", kSession | kHeld, &CDrvProcessCommands::Reset, kTakesScanner},
     {"resourcebegin", kSession, &CDrvProcessCommands::ResourceBegin},
     {"resourceend", kHeld, &CDrvProcessCommands::ResourceEnd},
+    {"uibegin", kSession | kHeld, &CDrvProcessCommands::UiBegin},
+    {"uiend", kHeld | kScanning, &CDrvProcessCommands::UiEnd},
     {"scanbegin", kSession | kHeld, &CDrvProcessCommands::ScanBegin},
     {"getoutput", kScanning, &CDrvProcessCommands::GetOutput},
     {"imageend", kScanning, &CDrvProcessCommands::ImageEnd},
@@ -180,6 +188,9 @@ const char* CDrvProcessCommands::Process(const char* task)
     m_refusal = nullptr;
     m_arguments.clear();
     m_settings.clear();
+    std::optional<DrvInterfaceScope> interface;
+    if (std::ranges::count(kWithoutInterfaceLock, DrvCommandOf(task)) == 0)
+        interface.emplace(m_driver->m_gui, "Process");
     CDatabase* const database = m_driver->GetDatabase();
     database->SetTaskId(++m_driver->m_nextid);
     database->SetReplyId(COsXmlTask::GetTaskId(task));
@@ -365,10 +376,10 @@ const char* CDrvProcessCommands::SessionBeginAgain()
 // The modules' sessions stay begun until the interface is closed.
 const char* CDrvProcessCommands::SessionEnd()
 {
-    m_driver->m_gui->Action(DRV_GUIACTION_STOP, nullptr);
+    StopUi();
     m_driver->ScanEnd(false, false);
     m_driver->FreeScanner();
-    m_scanholds = false;
+    m_scanholds = m_uiholds = false;
     m_finalword.clear();
     m_driver->SetState(DRV_STATE_OPEN);
     return Answer("success");
@@ -384,8 +395,54 @@ const char* CDrvProcessCommands::ResourceBegin()
 
 const char* CDrvProcessCommands::ResourceEnd()
 {
+    if (m_uibegun)
+        return Answer("invalidstate");
     m_driver->FreeScanner();
     m_driver->SetState(DRV_STATE_SESSION);
+    return Answer("success");
+}
+
+// The settings window
+
+const char* CDrvProcessCommands::UiBegin()
+{
+    if (m_uibegun)
+        return Answer("invalidstate");
+    const std::string mode = Text("mode");
+    if (mode != "scan" && mode != "setup")
+        return Answer("badvalue");
+    m_uiholds = m_driver->GetState() == DRV_STATE_SESSION;
+    if (const EDEVSTS status = m_driver->HoldScanner())
+        return Answer(status);
+    m_driver->GetDatabase()->ConfigSetString("state-uimode", mode.c_str(), DB_CONFIGTARGET_MODEL);
+    m_driver->SetState(DRV_STATE_HELD);
+    m_uibegun = true;
+    const int started = m_driver->m_gui->Action(DRV_GUIACTION_START, nullptr);
+    if (started == DRV_GUISTART_SUCCESS)
+        return Answer("success");
+    UiEnd();
+    return Answer(started == DRV_GUISTART_NOPROGRAM ? "notavailable" : "fail");
+}
+
+void CDrvProcessCommands::StopUi()
+{
+    m_driver->m_gui->Action(DRV_GUIACTION_STOP, nullptr);
+    if (std::exchange(m_uibegun, false))
+        m_driver->GetDatabase()->ConfigDelete("state-uimode", DB_CONFIGTARGET_MODEL);
+}
+
+const char* CDrvProcessCommands::UiEnd()
+{
+    if (!m_uibegun)
+        return Answer("invalidstate");
+    StopUi();
+    if (!std::exchange(m_uiholds, false))
+        return Answer("success");
+    m_scanholds = m_driver->GetState() >= DRV_STATE_SCANNING;
+    if (!m_scanholds) {
+        m_driver->FreeScanner();
+        m_driver->SetState(DRV_STATE_SESSION);
+    }
     return Answer("success");
 }
 

@@ -68,6 +68,9 @@ private:
     const char* Set();
     const char* Setmany();
     const char* Reset();
+    const char* UiBegin();
+    const char* UiEnd();
+    void StopUi();
     const char* ScanBegin();
     const char* GetOutput();
     const char* ImageEnd();
@@ -108,6 +111,8 @@ private:
     std::vector<Argument> m_arguments;
     std::vector<Setting> m_settings;  // of setmany
     bool m_sessionopened = false;     // the modules' sessions begin once
+    bool m_uibegun = false;  // until uiend
+    bool m_uiholds = false;  // uibegin took the lasting lock
     bool m_scanholds = false;         // scanbegin took the lasting lock
     std::string m_finalword;          // what ended the scan's output, until scanend
     std::vector<char> m_report;       // an image's report

@@ -336,5 +336,6 @@ const char* CDrvProcessCommands::Reset()
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);
+    m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();
 }

@@ -16,6 +16,7 @@ class CDbStamps;
 class CDbVersion;
 struct DbDatabaseState;
 struct DbDebug;
+struct DbKept;
 struct DbLookup2;
 struct DbLookup2Enum;
 struct DbMakeXml;
@@ -168,6 +169,8 @@ public:
     void Remember(CDbDatum* datum);
     void RememberAll();
     void RestoreAll();
+    DbKept KeepAll();  // with the profile and the sorting rules
+    void ReturnTo(const DbKept& kept);
     void SetDbState(EDBSTATE state);
     void ClearDbState(EDBSTATE state);
     int TestDbState(EDBSTATE state);

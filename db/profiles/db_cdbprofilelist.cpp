@@ -32,6 +32,13 @@ void CDbProfileList::Remember()
     m_pdbprofilelistimpl->Remember();
 }
 
+const char* CDbProfileList::GetCurrentName()
+{
+    OS_FORWARD(m_pdbprofilelistimpl, "");
+    CDbProfileItem* const current = m_pdbprofilelistimpl->GetCurrentProfile();
+    return current ? current->GetName() : "";
+}
+
 const char* CDbProfileList::GetCurrentProfileDirectory()
 {
     OS_FORWARD(m_pdbprofilelistimpl, nullptr);

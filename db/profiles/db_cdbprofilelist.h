@@ -30,6 +30,7 @@ public:
     static int CheckConfig(EDBPROFILECONFIG mask);
     void FilterProfilesByType(const char* type);
     void Remember();
+    const char* GetCurrentName();  // as SetCurrent takes it
     const char* GetCurrentProfileDirectory();
     bool IsProfileReadOnly();
     bool GetSyncProfileFolder();

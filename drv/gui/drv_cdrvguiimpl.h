@@ -1,24 +1,49 @@
 #pragma once
-// The channel to the settings program: its start and stop, the messages that it shows, and the lock that keeps its requests
-// and the front end's commands apart.
+// The channel to the settings program: its start and stop, the requests that it serves, the messages that it shows, and the
+// lock that keeps its requests and the front end's commands apart.
+//
+// "Gui2Drv" reads documents and serves the few that can't wait; "DriverGuiDispatcher" serves the others in their order,
+// under the interface lock; "Drv2Gui" writes what anybody has to say.
 
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "db/core/db_kept.h"
+#include "db/core/db_lookup2.h"
 #include "dev/dev_types.h"
+#include "drv/gui/drv_cdrvtaskmgr.h"
+#include "drv/gui/drv_guireply.h"
 
 class CDriver;
 class CDrvGuiBase;
+class CStamp;
 
 enum EDRVGUIACTION : int32_t {
     DRV_GUIACTION_AUTOCOLORLEARN = 1,
-    DRV_GUIACTION_START = 2,
+    DRV_GUIACTION_START = 2,  // answers an EDRVGUISTART
     DRV_GUIACTION_STOP = 3,
     DRV_GUIACTION_UPDATEVALUES = 4,
-    DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK = 13,
-    DRV_GUIACTION_NOGUI = 17,
+    DRV_GUIACTION_NOGUI = 17,  // 1 while a program is connected
     DRV_GUIACTION_RESETFLAGS = 19,
 };
 
+enum EDRVGUISTART : int32_t { DRV_GUISTART_SUCCESS = 0, DRV_GUISTART_FAIL = 1, DRV_GUISTART_NOPROGRAM = 2 };
+
 // What the user answered.
 enum EDBINFOBUTTON : int32_t { DB_INFOBUTTON_OK = 1, DB_INFOBUTTON_CANCEL = 2, DB_INFOBUTTON_NO = 4 };
+
+// Which of the registered settings a report holds.
+enum EDRVREPORT : int32_t {
+    DRV_REPORT_ONE = 1,        // the given one; clears all change marks
+    DRV_REPORT_ALL = 2,
+    DRV_REPORT_DIFFERENT = 3,  // those whose allowed values differ between the bins
+    DRV_REPORT_CHANGED = 4,    // the given one, and the later ones with the same change mark
+};
 
 class CDrvGuiImpl {
 public:
@@ -27,11 +52,180 @@ public:
     CDrvGuiImpl(const CDrvGuiImpl&) = delete;
     CDrvGuiImpl& operator=(const CDrvGuiImpl&) = delete;
 
+    // START and STOP without the interface lock, the others with it.
     int Action(EDRVGUIACTION action, CDrvGuiBase* argument);
+    // Recursive. It comes after the command lock, which the channel's threads never take.
     void InterfaceLock(const char* name);
     void InterfaceUnlock(const char* name);
+    // From any thread. With an answer it waits for the user, and gives the interface lock up meanwhile.
     void MessageManager(EDEVDLG dialog, EDEVMSG message, const char* text, int number, EDEVBUTTONS buttons,
                         EDBINFOBUTTON* answer);
+
+private:
+    // A request's handler. The document stands on the request's element; it may be null where a handler calls another.
+    using Handler = int(COsXml* request, long long reply);
+
+    // ---- channel ----
+    EDRVGUISTART GuiActionStart();
+    bool Connect(const char* program);
+    void GuiActionStop();
+    void DrvGuiDriverToGui();
+    bool WriteDocument(const std::string& text);
+    void DrvGuiGuiToDriver();
+    void Receive(std::string document);
+    void Lose(const char* why);
+    void CancelForLostProgram();
+    void CancelOwnScan();
+    void EndOpenWork();
+    void ReleaseButtons();
+    bool IsOver() const { return m_blGuiStopping || m_lost; }
+    void Announce(const std::function<void()>& change);  // under the mutex, then wakes every waiter
+    bool Await(const std::function<bool()>& done);       // without the interface lock; false when the channel is over
+    void SuspendHealthCheck() { m_healthsuspended = true; }
+    void ResumeHealthCheck() { m_healthsuspended = false; }
+    int SendToGui(const DrvGuiReply& reply);  // 1 when the program is lost
+    int SendToGui() { return SendToGui(Reply()); }
+
+    // ---- message ----
+    void MessageManagerClear(EDEVDLG dialog);
+    void MessageManagerAndWaitForOk(EDEVDLG dialog, EDEVMSG message, const char* text);
+    EDBINFOBUTTON TestInfoBox();
+    void NoteAnswer(const std::string& button);
+    Handler DispatcherMessageCleared, DispatcherDialogCleared, DispatcherUiReady, DispatcherUiVisible;
+
+    // ---- dispatch ----
+    struct Request;
+    static const Request* FindRequest(std::string_view name);
+    void DrvGuiDispatcher();
+    bool ServeDocument(const std::string& text, bool atonce);
+    void ServeRequest(COsXml& document, long long id);
+    bool ServeAtOnce(const std::string& text);
+    bool IsScanning() const;  // the front end's scan: the scanner and image processing are the scan thread's
+
+    // The calling thread's reply: TaskBegin, CmdStatus, reports, TaskEnd, SendToGui.
+    DrvGuiReply& Reply();
+    void TaskBegin(long long reply) { Reply().Begin(reply); }
+    void CmdStatus(EDRVSTS status) { Reply().Status(status); }
+    void TaskEnd() { Reply().End(); }
+    int CreateUiTaskReportStatus(long long reply, EDRVSTS status);  // a bare status, sent; leaves Reply() alone
+
+    // ---- report: each adds to Reply() ----
+    EDBBIN CameraBin();
+    std::vector<CDbDatum*> Reported(EDBNOTIFY kind, CDbDatum* first);
+    std::vector<CDbDatum*> Registered();
+    std::vector<CDbDatum*> Chosen(EDRVREPORT kind, EDBNOTIFY marks, CDbDatum* datum);
+    int NumberOf(CDbDatum* datum);
+    const char* TextOf(CDbDatum* datum);
+    bool ReportValue(CDbDatum* datum);
+    bool CreateReportValuesEnum(CDbDatum* datum, const DbLookup2* lookup);
+    void ReportContainer(CDbDatum* datum, EDRVREPORT kind);
+    int CmdReportValues(EDRVREPORT kind, CDbDatum* datum);
+    int CmdReportContainers(EDRVREPORT kind, CDbDatum* datum);
+    int CmdReportAccesses(CDbDatum* datum);  // null: all registered
+    void CmdReportUndefines();
+    void CmdReportWindows();
+    void CmdReportAllCameraWindowValues(EDBID id);
+    void CmdReportValuesMag();
+    void CmdReportLog();  // fetches the chosen log first; nothing when that fails, or during a scan
+    int CmdReportImage(const char* report);
+    void SendEmptyImage();
+    void SendChangedValues();
+    // The reply to a changed setting. Not sent, it stays in Reply().
+    int SendDispatcherSetValueReportsToGui(long long reply, EDRVREPORT kind, CDbDatum* datum, bool send = true);
+
+    // ---- query ----
+    void ClearRegistration();
+    void ReportStampFormats();
+    void TaskGet(long long reply);  // the full reply, not sent
+    std::string LabelText(const std::string& name);
+    void ReportRangeLabels(const std::string& name);
+    Handler DispatcherRegister, DispatcherGetRegistered, DispatcherGetValuesRegistered, DispatcherGet, DispatcherGetValues,
+        DispatcherGetLabels, DispatcherGetAllCameraWindowValues, DispatcherGetAllVersions, DispatcherQuerySupport,
+        DispatcherReportVersionUser;
+
+    // ---- scan ----
+    struct Preview;
+    bool RequestOkCancel(bool ok, bool onlyrestore);
+    void RaiseButton(const char* button);
+    int IssueButton(long long reply, bool ok);
+    void SetPreviewFlag(EDBID id, bool on);
+    bool IsAcquiringPreview();
+    void PreviewCancel();
+    bool IsFlatbedLearning();
+    bool ReadPreviewRequest(COsXml* request);
+    EDEVSTS RunPreview(Preview& preview, bool mayrescan);
+    EDEVSTS TakePreviewOutput(Preview& preview);
+    bool IsShownImage(const char* report);
+    void EndShownPreview();
+    int ShowPreviewRescanMessage();  // 1 when the user wants a new preview
+    Handler DispatcherRequestScan, DispatcherRequestPreview, DispatcherRequestPreviewCancel, DispatcherRequestScanCancel,
+        DispatcherRequestOk, DispatcherRequestCancel, DispatcherImageEnd, DispatcherUpdateSuspend, DispatcherUpdateResume;
+
+    // ---- ecdo ----
+    bool AskEcdoOwner(const DrvElement& command, long long reply, EDBID_FIRMWARE firmware);
+    void NameEcdoColor(const char* name);
+    void EndEcdoSession();
+    bool AskEcdoOwners(const DrvElement& command, long long reply);
+    bool CreateEcdoCustomTask(const char* answer, long long reply);
+    Handler DispatchEcdoCustom, DispatcherEcdoCustomBegin, DispatcherEcdoCustomEnd, DispatcherEcdoCustomLearnVariability;
+
+    // ---- set, stamp ----
+    Handler DispatcherSet, DispatcherSetValue, DispatcherSetValueList, DispatcherReset, DispatcherWindowAdd,
+        DispatcherWindowDelete;
+    Handler DispatcherStampGraphicAdd, DispatcherStampGraphicDelete, DispatcherStampTextRemember, DispatcherStampTextRestore;
+
+    // ---- maintenance ----
+    void CmdReportDebug();
+    void EndMaintenance();  // a calibration, a diagnostic or a download that the program left open
+    Handler DispatcherAutoColorLearn, DispatcherCalibrateBegin, DispatcherCalibrateEnd, DispatcherCalibrateReset,
+        DispatcherCalibrateRun, DispatcherClearLog, DispatcherDiagnosticBegin, DispatcherDiagnosticEnd,
+        DispatcherDiagnosticRun, DispatcherDownloadBegin, DispatcherDownloadEnd, DispatcherDownloadRun,
+        DispatcherGetLogDirectory, DispatcherPassThroughZiriv, DispatcherQuerySimulation, DispatcherResetScanner,
+        DispatcherSetDebug, DispatcherSetSimulation;
+
+    // ---- profile ----
+    void CmdReportProfiles();
+    void CmdReportProfileItem();
+    Handler DispatcherCreate, DispatcherDestroy, DispatcherExport, DispatcherImport, DispatcherRename, DispatcherSortmgrSend;
+
+    CDriver* const m_driver;
+    CDatabase* const m_database;
+    CDev* const m_dev;
+
+    // The interface lock
+    std::mutex m_interface;
+    std::atomic<std::thread::id> m_interfaceowner;
+    unsigned m_interfacecount = 0;
+
+    // The channel. The mutex guards the rings and the answer; whoever changes what a waiter looks at uses Announce.
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    CDrvTaskMgr m_drv2gui, m_gui2drv, m_dispatcher;
+    COsThread m_program;  // has no thread: it owns the process
+    unsigned long m_programid = 0;
+    DrvGuiReply m_dispatcherreply, m_receiverreply, m_otherreply;  // the last under the interface lock
+    std::atomic<std::thread::id> m_dispatcherid, m_receiverid;
+    unsigned long long m_nextid = 0;
+    bool m_started = false;  // the front end's thread only
+    std::atomic<bool> m_connected{false}, m_ready{false}, m_visible{false}, m_lost{false};
+    std::atomic<bool> m_received{false}, m_served{false};  // the lost program's last document
+    std::atomic<bool> m_blGuiStopping{false}, m_healthsuspended{false};
+    std::atomic<bool> m_buttonraised{false};
+    std::atomic<unsigned> m_dialogs{0};  // the open ones, as bits 1 << EDEVDLG
+    unsigned m_answers = 0;              // EDBINFOBUTTON bits
+
+    // Each button works once, until RESETFLAGS.
+    std::atomic<bool> m_blRequestScanPressed{false}, m_blRequestOkPressed{false}, m_blRequestCancelPressed{false},
+        m_blRequestPreviewPressed{false}, m_blAutoColorLearnPressed{false};
+    std::atomic<bool> m_scanended{true};  // no preview image is out
+
+    // Under the interface lock
+    DbKept m_kept;  // what Cancel goes back to
+    CDbDatum* m_registered[kDbBins][kDbIds] = {};
+    std::vector<std::string> m_undefined[kDbBins];
+    std::vector<EDBID> m_camerawindowids;
+    bool m_wholelist = false;  // the next profile report holds every profile
+    bool m_previewrefresh = false, m_refreshquestion = false, m_updatessuspended = false;
 };
 
 // Keeps the settings program's requests away from the database.

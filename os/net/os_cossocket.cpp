@@ -363,7 +363,8 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
     }
 
     const auto cancelled = [&] {
-        OsLogError("Cancel on %d...%u %u, turning it into a disconnect...", socket.m_u16Port, a_uUnused, a_uTimeout);
+        if (!a_blQuiet)
+            OsLogError("Cancel on %d...%u %u, turning it into a disconnect...", socket.m_u16Port, a_uUnused, a_uTimeout);
         return OS_STS_OFFLINE;
     };
     if (socket.IsCancelled())
@@ -375,7 +376,8 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
         OsLogDebug(">>> socket Select(read,%u,%u)", a_uUnused, a_uTimeout);
         const EOSSTS waited = late ? OS_STS_TIMEOUT : socket.Select(POLLIN, nullptr, deadline.Left(), !a_blQuiet);
         if (waited == OS_STS_TIMEOUT) {
-            OsLogError("Select timeout on %d...%u %u", socket.m_u16Port, a_uUnused, a_uTimeout);
+            if (!a_blQuiet)
+                OsLogError("Select timeout on %d...%u %u", socket.m_u16Port, a_uUnused, a_uTimeout);
             return waited;
         }
         if (waited == OS_STS_CANCEL || socket.IsCancelled())

@@ -1,0 +1,20 @@
+#pragma once
+// All settings of one moment, apart from what RememberAll holds: commands remember over that while a window is open.
+
+#include <map>
+#include <string>
+#include <vector>
+
+class CDbDatum;
+
+struct DbKept {
+    struct Value {
+        CDbDatum* datum;
+        int number;
+        std::string text;
+        std::vector<int> selection;
+    };
+    std::string profile;
+    std::vector<Value> values;
+    std::map<int, std::string> rules;  // by sorting feature; empty: it has none
+};
