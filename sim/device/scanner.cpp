@@ -119,6 +119,8 @@ std::string Scanner::Handle(const Element& command, std::string& reports)
             return "disconnected";
         return (this->*known.handler)(command, reports);
     }
+    if (CustomColors::Knows(command.name))
+        return m_online ? m_colors.Do(command, reports) : "disconnected";
     OsLogError("unknown command...<%s>", command.name.c_str());
     return "fail";
 }
@@ -201,6 +203,6 @@ std::string Scanner::GetEcdo(const Element&, std::string& reports)
     for (const char* const color : kDropoutColors)
         colors +=
             Tag("ecdo", std::string(color)) + Tag("text", std::string(color)) + Tag("algorithm", std::string("normal"));
-    reports += Tag("reportecdo", colors);
+    reports += Tag("reportecdo", colors + m_colors.Entries());
     return "success";
 }

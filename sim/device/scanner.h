@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "sim/device/callbacks.h"
+#include "sim/device/colors.h"
 #include "sim/device/element.h"
 #include "sim/device/feeder.h"
 #include "sim/device/script.h"
@@ -88,6 +89,7 @@ private:
     Script m_script;
     Settings m_settings;
     Callbacks m_callbacks;
+    CustomColors m_colors;
     bool m_flatbed = false;  // an accessory with a module of its own
     bool m_online = true;
     std::map<std::string, std::string> m_values;  // settings and meters that the driver has changed

@@ -77,6 +77,8 @@ std::string Processor::Do(const Element& command, std::string& reports)
     for (const Command& known : kCommands)
         if (command.name == known.name)
             return (this->*known.handler)(command, reports);
+    if (CustomColors::Knows(command.name))
+        return m_colors.Do(command, reports);
     OsLogError("unknown command...<%s>", command.name.c_str());
     return "fail";
 }

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "sim/device/colors.h"
 #include "sim/device/element.h"
 #include "sim/device/images.h"
 #include "sim/device/script.h"
@@ -47,6 +48,7 @@ private:
     std::mutex m_lock;
     Script m_script;
     Images m_images;
+    CustomColors m_colors;
     std::deque<std::string> m_kept;  // without image ends: those that somebody may still need
     size_t m_keeps = 0;              // 0: until the image end
     Element m_input;

@@ -60,6 +60,11 @@ void OsTestInstallation::AddProcessing(bool apart, const std::string& model) con
         std::filesystem::create_symlink(built / "quarn", installed / "quarn");
 }
 
+void OsTestInstallation::AddSettingsProgram(const std::string& model) const
+{
+    std::filesystem::create_symlink(SUITE_BUILD_DIR "/settings/pelmat", Opt("/" + model + "/lib/pelmat"));
+}
+
 std::vector<std::string> OsTestInstallation::LogFiles() const
 {
     std::vector<std::string> files;

@@ -32,6 +32,7 @@ public:
     void AddModel(const std::string& model = "zor_pilvo") const;
     // Image processing for the model: the library, and the program that runs it apart.
     void AddProcessing(bool apart = true, const std::string& model = "zor_pilvo") const;
+    void AddSettingsProgram(const std::string& model = "zor_pilvo") const;
 
     // The log files (*.log) that exist, and everything that stands in them, file by file.
     std::vector<std::string> LogFiles() const;

@@ -1,0 +1,143 @@
+#include "tests/support/driver/window.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "tests/support/driver/frontend.h"
+
+OsTestWindow::OsTestWindow(const OsTestInstallation& installation) : m_script(installation.Var("/window"))
+{
+    installation.AddSettingsProgram();
+    setenv("ZOR_SIMUISCRIPT", m_script.c_str(), 1);
+}
+
+OsTestWindow::~OsTestWindow()
+{
+    if (m_fifo >= 0)
+        close(m_fifo);
+}
+
+// A new pipe each time: what the former program left unread is not for this one.
+std::string OsTestWindow::Begin(const std::string& lines, const std::string& mode)
+{
+    if (m_fifo >= 0)
+        close(m_fifo);
+    unlink(m_script.c_str());
+    unlink((m_script + ".log").c_str());
+    EXPECT_EQ(mkfifo(m_script.c_str(), 0600), 0);
+    m_fifo = open(m_script.c_str(), O_RDWR | O_CLOEXEC);
+    m_id = 0;
+    Tell(lines);
+    return OsTestFrontEnd::Status("uibegin", "<mode>" + mode + "</mode>");
+}
+
+int OsTestWindow::Tell(const std::string& lines)
+{
+    const std::string text = lines + "\n";
+    std::istringstream each(text);
+    for (std::string line; std::getline(each, line);)
+        m_id += line.starts_with("send ") || line.starts_with("post ") || line.starts_with("answer ");
+    EXPECT_EQ(write(m_fifo, text.data(), text.size()), static_cast<ssize_t>(text.size()));
+    return m_id;
+}
+
+std::string OsTestWindow::Ask(const std::string& requests)
+{
+    return Reply(Tell("post " + requests));
+}
+
+std::string OsTestWindow::Status(const std::string& request, const std::string& arguments)
+{
+    return OsTestFrontEnd::Element(Ask("<" + request + ">" + arguments + "</" + request + ">"), "status");
+}
+
+std::string OsTestWindow::Set(const std::string& id, const std::string& value)
+{
+    return Ask("<setvalue><id>" + id + "</id><value>" + value + "</value></setvalue>");
+}
+
+std::string OsTestWindow::Value(const std::string& symbol)
+{
+    return OsTestFrontEnd::Element(Ask("<getvalues><id>" + symbol + "</id></getvalues>"), "value");
+}
+
+void OsTestWindow::RegisterAll()
+{
+    const auto fields = [](const std::string& line) {
+        std::vector<std::string> all;
+        std::istringstream each(line);
+        for (std::string field; std::getline(each, field, '\t');)
+            all.push_back(field);
+        return all;
+    };
+    std::istringstream catalogue(OsTestInstallation::Read(SUITE_SOURCE_DIR "/db/data/capabilities.tsv"));
+    std::string line, ids;
+    std::getline(catalogue, line);
+    const std::vector<std::string> heads = fields(line);
+    const size_t keyword = static_cast<size_t>(std::ranges::find(heads, "keyword_c") - heads.begin());
+    while (std::getline(catalogue, line))
+        if (const std::vector<std::string> row = fields(line); keyword < row.size() && !row[keyword].empty())
+            ids += "<id>" + row[keyword] + "</id>";
+    EXPECT_FALSE(ids.empty());
+    EXPECT_EQ(Status("register", ids), "success");
+}
+
+std::string OsTestWindow::Reply(int id, size_t index) const
+{
+    char attribute[64];
+    snprintf(attribute, sizeof attribute, " reply='%020d'", id);
+    return Find(attribute, index);
+}
+
+std::string OsTestWindow::Await(const std::string& part) const
+{
+    return Find(part, 0);
+}
+
+std::string OsTestWindow::Find(const std::string& part, size_t index) const
+{
+    using Clock = std::chrono::steady_clock;
+    for (const auto deadline = Clock::now() + std::chrono::seconds(20); Clock::now() < deadline;) {
+        size_t seen = 0;
+        for (const std::string& document : Documents())
+            if (document.find(part) != document.npos && seen++ == index)
+                return document;
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    ADD_FAILURE() << "the settings program got no document with " << part;
+    return "";
+}
+
+// Only whole ones: the program may be writing.
+std::vector<std::string> OsTestWindow::Lines() const
+{
+    std::ostringstream whole;
+    whole << std::ifstream(m_script + ".log").rdbuf();
+    const std::string log = whole.str();
+    std::vector<std::string> lines;
+    for (size_t begin = 0, end; (end = log.find('\n', begin)) != log.npos; begin = end + 1)
+        lines.push_back(log.substr(begin, end - begin));
+    return lines;
+}
+
+std::vector<std::string> OsTestWindow::Documents() const
+{
+    std::vector<std::string> lines = Lines();
+    if (!lines.empty())
+        lines.erase(lines.begin());
+    return lines;
+}
+
+std::string OsTestWindow::Sockets() const
+{
+    const std::vector<std::string> lines = Lines();
+    return lines.empty() ? "" : lines.front();
+}
