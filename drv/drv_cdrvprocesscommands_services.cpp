@@ -6,10 +6,10 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
+#include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_text.h"
 #include "os/core/os_habits.h"
-#include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -30,13 +30,6 @@ EDEVSTS DrvCalibrateEnd(CDev* dev, const std::string&)
 {
     const EDEVSTS status = dev->CalibrateEnd();
     return status != DEV_STS_SUCCESS ? status : dev->GetCalibrateStatus();
-}
-
-EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content)
-{
-    const std::string data = DrvPart(content, "datafile");
-    return dev->DownloadBegin(DrvPart(data, "filename").c_str(),
-                              static_cast<unsigned>(atoi(DrvPart(data, "datasize").c_str())));
 }
 
 EDEVSTS DrvClearLog(CDev* dev, const std::string& content)
@@ -102,13 +95,10 @@ const char* CDrvProcessCommands::GetConsumableMeters()
 // What a module answered, with its own status, in a reply of this session.
 const char* CDrvProcessCommands::HandOn(const char* reply)
 {
-    COsXml document;
-    if (!reply || document.DocumentLoad(reply) != OS_STS_SUCCESS)
+    const std::optional<std::string> reports = DrvModuleReports(reply);
+    if (!reports)
         return Answer("fail");
-    std::string content(strlen(reply) + 1, '\0');
-    if (document.NodeGetContent(content.data(), static_cast<int>(content.size())) != OS_STS_SUCCESS)
-        return Answer("fail");
-    BeginReply(nullptr)->AddPassThrough(content.c_str());
+    BeginReply(nullptr)->AddPassThrough(reports->c_str());
     return EndReply();
 }
 

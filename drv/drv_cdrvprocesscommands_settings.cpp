@@ -2,7 +2,6 @@
 // The commands that read and change settings. A front end names a setting by its driver keyword, and a value as replies
 // give it: the keyword of an enumeration's value, a decimal number, or the text.
 
-#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <set>
@@ -10,6 +9,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
+#include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
@@ -214,18 +214,11 @@ const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector
     }
     if (chosen.empty())
         return "badvalue";
-    std::vector<int> former;
-    for (int i = 0, count = database->EnumGetCurrentItemCount(datum); i < count; ++i)
-        former.push_back(database->EnumGetCurrentItem(datum, i));
-    const auto choose = [&](const std::vector<int>& items) {
-        database->EnumDeleteAllItems(datum);
-        for (const int item : items)
-            database->EnumAddItem(datum, item);
-    };
-    choose(chosen);
+    const std::vector<int> former = DrvCurrentItems(database, datum);
+    DrvChooseItems(database, datum, chosen);
     const EDBSTS status = database->SetCurrentLong(datum, chosen.front(), false);
     if (status != DB_STS_SUCCESS)
-        choose(former);
+        DrvChooseItems(database, datum, former);
     return DrvStatusWord(status);
 }
 
@@ -238,11 +231,8 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
         return entry ? DrvStatusWord(database->SetCurrentLong(datum, entry->value, false)) : "badvalue";
     }
     case DB_CONTAINERTYPE_RANGE: {
-        char* end = nullptr;
-        errno = 0;
-        const long number = strtol(value.c_str(), &end, 10);
-        const bool whole = !value.empty() && *end == '\0' && errno == 0 && number == static_cast<int>(number);
-        return whole ? DrvStatusWord(database->SetCurrentLong(datum, static_cast<int>(number), false)) : "badvalue";
+        const std::optional<int> number = DrvWholeNumber(value);
+        return number ? DrvStatusWord(database->SetCurrentLong(datum, *number, false)) : "badvalue";
     }
     default:
         if (value.find("]]>") != std::string::npos)

@@ -17,11 +17,11 @@
 #include "db/core/db_lookup2.h"
 #include "dev/dev_types.h"
 #include "drv/gui/drv_cdrvtaskmgr.h"
+#include "drv/gui/drv_cstamp.h"
 #include "drv/gui/drv_guireply.h"
 
 class CDriver;
 class CDrvGuiBase;
-class CStamp;
 
 enum EDRVGUIACTION : int32_t {
     DRV_GUIACTION_AUTOCOLORLEARN = 1,
@@ -108,6 +108,15 @@ private:
     void CmdStatus(EDRVSTS status) { Reply().Status(status); }
     void TaskEnd() { Reply().End(); }
     int CreateUiTaskReportStatus(long long reply, EDRVSTS status);  // a bare status, sent; leaves Reply() alone
+    // A status and what reports adds to Reply(), sent.
+    int Answer(long long reply, EDRVSTS status, const auto& reports)
+    {
+        TaskBegin(reply);
+        CmdStatus(status);
+        reports();
+        TaskEnd();
+        return SendToGui();
+    }
 
     // ---- report: each adds to Reply() ----
     EDBBIN CameraBin();
@@ -169,13 +178,39 @@ private:
     bool CreateEcdoCustomTask(const char* answer, long long reply);
     Handler DispatchEcdoCustom, DispatcherEcdoCustomBegin, DispatcherEcdoCustomEnd, DispatcherEcdoCustomLearnVariability;
 
-    // ---- set, stamp ----
+    // ---- set, window, stamp ----
+    struct Change;
+    struct ChangeList;
+    bool DispatchSetValueSubCommand(CDbDatum* datum, const DrvElement& command);
+    int SetValue(Change& change, long long reply);
+    EDRVSTS ReadValue(Change& change);
+    bool IsUnchanged(const Change& change);
+    EDRVSTS StoreValue(const Change& change);
+    int RefuseValue(const Change& change, EDRVSTS status, long long reply);
+    int AnswerValue(long long reply, EDRVSTS status, CDbDatum* datum);
+    int AnswerChange(CDbDatum* datum, long long reply);
+    void MarkPreview(EDBID id, int number);
+    void RefreshPreview(long long reply);  // when one is due
+    void OfferPreview(long long reply);
+    int SetProfile(const std::string& name, long long reply);
+    bool TakeListElement(ChangeList& list, const DrvElement& element);
+    bool TakeListValue(ChangeList& list, const std::string& value);
+    bool SetValueLexicon(CDbDatum* addressed, const std::string& text);
+    void ReportChangedValuesAndAccesses();
+    int ResetEnum(const char* name, CDbDatum* datum, long long reply);
+    int AnswerWindows(long long reply);
+    int AnswerStampGraphics(long long reply);
     Handler DispatcherSet, DispatcherSetValue, DispatcherSetValueList, DispatcherReset, DispatcherWindowAdd,
         DispatcherWindowDelete;
     Handler DispatcherStampGraphicAdd, DispatcherStampGraphicDelete, DispatcherStampTextRemember, DispatcherStampTextRestore;
 
     // ---- maintenance ----
+    int AnswerDevice(long long reply, EDEVSTS status);
+    int HandOn(const char* answer, long long reply);  // a module's reply, with its own status
+    void ReportAllValuesAndAccesses();
     void CmdReportDebug();
+    void CmdReportSimulation();
+    void CmdReportSimulationOffers();
     void EndMaintenance();  // a calibration, a diagnostic or a download that the program left open
     Handler DispatcherAutoColorLearn, DispatcherCalibrateBegin, DispatcherCalibrateEnd, DispatcherCalibrateReset,
         DispatcherCalibrateRun, DispatcherClearLog, DispatcherDiagnosticBegin, DispatcherDiagnosticEnd,
@@ -184,9 +219,20 @@ private:
         DispatcherSetDebug, DispatcherSetSimulation;
 
     // ---- profile ----
+    struct ProfileRequest {
+        std::string id, text, filename, action;
+        bool saveimages = false;  // or shared settings
+    };
+    static ProfileRequest DispatchProfile(COsXml* request);
+    int RefuseId(const char* command, const ProfileRequest& wanted, long long reply);
+    int AnswerWholeList(long long reply);
+    int AnswerNaming(const char* command, EOSSTS status, const std::string& name, long long reply);
+    int AnswerLogProgress(const ProfileRequest& wanted, long long reply);
+    void AddSorterDataToDispatcher(const char* data, const char* type);
+    void CancelSorterEdit();
     void CmdReportProfiles();
     void CmdReportProfileItem();
-    Handler DispatcherCreate, DispatcherDestroy, DispatcherExport, DispatcherImport, DispatcherRename, DispatcherSortmgrSend;
+    Handler DispatcherCreate, DispatcherDestroy, DispatcherExport, DispatcherGetSorter, DispatcherImport, DispatcherRename, DispatcherSortmgrSend;
 
     CDriver* const m_driver;
     CDatabase* const m_database;
@@ -226,6 +272,10 @@ private:
     std::vector<EDBID> m_camerawindowids;
     bool m_wholelist = false;  // the next profile report holds every profile
     bool m_previewrefresh = false, m_refreshquestion = false, m_updatessuspended = false;
+    CStamp m_stamp{m_database};
+    int m_diagnostics = 0;  // begun, and not ended
+    bool m_downloading = false;
+    std::atomic<bool> m_calibrating{false};  // ended without the lock
 };
 
 // Keeps the settings program's requests away from the database.

@@ -1,0 +1,81 @@
+#define OS_UNIT "drv_cstamp"
+
+#include "drv/gui/drv_cstamp.h"
+
+#include <algorithm>
+
+#include "db/core/db_cdatabase.h"
+#include "db/core/db_cdbdatum.h"
+#include "os/core/os_habits.h"
+
+static bool StampIsText(const CDbDatum* datum)
+{
+    return datum->GetDataType() == DB_DATATYPE_STRING;
+}
+
+CDbDatum* CStamp::Find(const Setting& setting) const
+{
+    return m_database->IsIdSupported(setting.id) ? CDbDatum::DbDatumFind(0, setting.id, DB_BIN_MACHINE) : nullptr;
+}
+
+void CStamp::RememberText()
+{
+    for (Setting& setting : m_settings) {
+        setting.text.clear();
+        CDbDatum* const datum = Find(setting);
+        if (datum && StampIsText(datum))
+            setting.text = datum->GetCurrentString();
+        else if (datum)
+            setting.number = datum->GetCurrentLong();
+    }
+    Dump();
+}
+
+bool CStamp::CheckIfValuesChanged() const
+{
+    return std::ranges::any_of(m_settings, [this](const Setting& setting) {
+        CDbDatum* const datum = Find(setting);
+        return datum &&
+               (StampIsText(datum) ? setting.text != datum->GetCurrentString() : setting.number != datum->GetCurrentLong());
+    });
+}
+
+void CStamp::RestoreText()
+{
+    if (!CheckIfValuesChanged())
+        return;
+    for (const Setting& setting : m_settings) {
+        CDbDatum* const datum = Find(setting);
+        if (datum && !StampIsText(datum))
+            datum->SetCurrentLong(setting.number);
+        else if (datum && datum->ForceCurrentString(setting.text.c_str()) == DB_STS_SUCCESS)
+            m_database->FixCurrentAll(datum);
+    }
+}
+
+void CStamp::Dump() const
+{
+    for (const Setting& setting : m_settings) {
+        CDbDatum* const datum = Find(setting);
+        if (!datum)
+            continue;
+        if (StampIsText(datum))
+            OsLogDebug(">>> Digital Stamp Text Cache - %s = %s", datum->GetName(), setting.text.c_str());
+        else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE)
+            OsLogDebug(">>> Digital Stamp Text Cache - %s (current) = %d", datum->GetName(), setting.number);
+        else
+            DumpEnum(datum);
+    }
+}
+
+void CStamp::DumpEnum(CDbDatum* datum) const
+{
+    const DbLookup2* const lookup = datum->GetLookup();
+    const int value = datum->GetCurrentLong();
+    if (!lookup)
+        OsLogSerious("pdblookup2 is NULL (%d)", datum->GetId());
+    else if (const DbLookup2Enum* const entry = m_database->LookupDbEnum(lookup, value))
+        OsLogDebug(">>> Digital Stamp Text Cache - %s = %s", lookup->lexicon, entry->label);
+    else
+        OsLogSerious("pdblookupenum is NULL for the Id = %d; Value = %d", datum->GetId(), value);
+}
