@@ -175,7 +175,7 @@ int CDrvGuiImpl::DispatcherExport(COsXml* request, long long reply)
     if (wanted.id == "qvlogprogress")
         return AnswerLogProgress(wanted, reply);
     if (wanted.id == "qvlog") {
-        status = m_dev->SaveLog(file, wanted.text.c_str(), wanted.saveimages, true, nullptr, false, true);
+        status = m_dev->SaveLog(file, wanted.text.c_str(), wanted.saveimages);
         if (status != DEV_STS_SUCCESS)
             OsLogError("Fail to save qvlog %d <%s>...", status, file);
     } else if (wanted.id == "profilelist") {
@@ -193,8 +193,7 @@ int CDrvGuiImpl::AnswerLogProgress(const ProfileRequest& wanted, long long reply
 {
     COsXmlTask task(nullptr, kProfileProgressBytes);
     task.StartTask(-1, static_cast<int>(reply), nullptr, nullptr);
-    m_dev->SaveLogProgress(wanted.action.c_str(), &task, wanted.filename.c_str(), wanted.text.c_str(), wanted.saveimages,
-                           true, nullptr, false, true);
+    m_dev->SaveLogProgress(wanted.action.c_str(), &task, wanted.filename.c_str(), wanted.text.c_str(), wanted.saveimages);
     task.FinalizeTask();
     return HandOn(task.GetTaskBuffer(), reply);
 }
