@@ -105,7 +105,8 @@ std::string OsTestWindow::Await(const std::string& part) const
 std::string OsTestWindow::Find(const std::string& part, size_t index) const
 {
     using Clock = std::chrono::steady_clock;
-    for (const auto deadline = Clock::now() + std::chrono::seconds(20); Clock::now() < deadline;) {
+    const std::chrono::seconds patience(testing::Test::HasFailure() ? 1 : 20);
+    for (const auto deadline = Clock::now() + patience; Clock::now() < deadline;) {
         size_t seen = 0;
         for (const std::string& document : Documents())
             if (document.find(part) != document.npos && seen++ == index)

@@ -1,0 +1,306 @@
+// What the settings program's requests do: values, windows, profiles, stamps and the scanner's services.
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "tests/support/driver/frontend.h"
+#include "tests/support/driver/window.h"
+
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+class Requests : public testing::Test, protected OsTestFrontEnd {
+protected:
+    void Show(const std::string& script = "")
+    {
+        installation.AddProcessing(/*apart=*/false);
+        Open("inquiry everything\nsheet\n" + script);
+        ASSERT_EQ(window.Begin(), "success");
+        window.RegisterAll();
+    }
+
+    static std::string Tag(const std::string& name, const std::string& content = "")
+    {
+        return "<" + name + ">" + content + "</" + name + ">";
+    }
+    static std::string Listed(const std::string& id, const std::string& windowtag, const std::string& value)
+    {
+        return Tag("id", id) + Tag("windowtag", windowtag) + Tag("value", value);
+    }
+    static std::string Named(const std::string& name) { return Tag("id", "profile") + Tag("text", name); }
+    static std::string Of(const std::string& id, const std::string& windowtag)
+    {
+        return Element(Send("get", Tag("id", id) + Tag("windowtag", windowtag)), "valuecurrent");
+    }
+    std::string Change(const std::string& id, const std::string& value) { return Element(window.Set(id, value), "status"); }
+    std::string Firmware() const
+    {
+        OsTestInstallation::Write(installation.Var("/firmware"), "firmware");
+        return Tag("datafile", Tag("filename", installation.Var("/firmware")) + Tag("datasize", "8"));
+    }
+
+    OsTestWindow window{installation};
+};
+
+TEST_F(Requests, EachOneIsAnswered)
+{
+    Show();
+    const std::string package = Tag("id", "profilelist") + Tag("filename", installation.Var("/package"));
+    const std::string color = Tag("ecdo", "Ink");
+    const struct {
+        std::string request, arguments = "", part = "", status = "success";
+        bool box = false;  // a message box is to be answered
+    } cases[] = {
+        {"uiready"},
+        {"uivisible"},
+        {"register", Tag("id", "contrast") + Tag("id", "magnificationfrontx") + Tag("id", "windowtag")},
+        {"get", Tag("id", "nosuch"), "<reportundefines><id>nosuch</id>"},
+        {"getregistered", "", "<reportprofilesdirectory>"},
+        {"getvaluesregistered", "", "<reportaccesses>"},
+        {"getvalues", Tag("id", "contrast"), "<id>contrast</id><value>0</value>"},
+        {"getlabels", Tag("id", "autocolorlearn_paperjam"), "Colors not learned, paper jam"},
+        {"getallcamerawindowvalues", Tag("id", "contrast"), "<cameratype>rear</cameratype>"},
+        {"reportversionuser", Tag("version", "1.0")},
+        {"getallversions", "", "<firmwareadf>"},
+        {"querysupport", "", "<profilemax>"},
+        {"updatesuspend"},
+        {"set", Tag("id", "contrast") + Tag("value", "1")},
+        {"updateresume", "", "<id>contrast</id><value>1</value>"},
+        {"setvalue", Tag("id", "contrast") + Tag("value", "2"), "<id>contrast</id><value>2</value>"},
+        {"setvaluelist", Listed("contrast", "frontbitonal_00", "3"), "<id>contrast</id><value>3</value>"},
+        {"create", Named("Mine"), "Mine"},
+        {"rename", Named("Ours"), "Ours"},
+        {"export", package},
+        {"destroy", Named(""), "<reportprofilesdirectory>"},
+        {"import", package, "Ours"},
+        {"reset", Tag("id", "profilelist"), "<reportprofilesdirectory>"},
+        {"windowadd", "", "<reportwindows>"},
+        {"windowdelete"},
+        {"sortmgrsend", Tag("nosuch"), "", "fail"},
+        {"stamptextremember"},
+        {"stamptextrestore"},
+        {"stampgraphicadd", "", "", "fail"},
+        {"stampgraphicdelete", Tag("stampgraphicfilename", "gone.png")},
+        {"calibratebegin"},
+        {"calibrateend"},
+        {"calibratereset", "", "<id>magnificationfrontx</id>"},
+        {"setvalue", Tag("id", "calibrationtype") + Tag("value", "lcdcontrast")},
+        {"calibratebegin", "", "", "success", true},
+        {"calibraterun"},
+        {"calibrateend"},
+        {"diagnosticbegin", "", "<reportaccesses>"},
+        {"diagnosticrun", Tag("id", "diagcoolingfan") + Tag("value", "on")},
+        {"diagnosticend", "", "<reportaccesses>"},
+        {"downloadbegin", Firmware()},
+        {"downloadrun"},
+        {"downloadend"},
+        {"clearlog", Tag("logtype", "activity")},
+        {"clearlog", Tag("type", "activity"), "", "fail"},
+        {"getlogdirectory", "", installation.Var()},
+        {"resetscanner"},
+        {"passthroughziriv", Tag("getversion"), "<versionnumber>"},
+        {"setdebug", Tag("logging", "<![CDATA[a<b]]>") + Tag("logginglevel", "3"), "<![CDATA[a<b]]></logging><logginglevel>3<"},
+        {"setsimulation", Tag("simulation", "once") + Tag("slow", "yes"), "<slow>yes</slow></reportsimulation>"},
+        {"querysimulation", "", "<reportsimulation><simulation>false<"},
+        {"ecdocustombegin"},
+        {"getecdo", "", "<reportecdo>"},
+        {"ecdocustomnew", color},
+        {"ecdocustomsettingssingle", color},
+        {"ecdocustomsettingsmultiple", color},
+        {"ecdocustomsave", color},
+        {"ecdocustomreset", color},
+        {"ecdocustomexport", color},
+        {"ecdocustomimport", color},
+        {"ecdocustomrename", color + Tag("text", "Pen")},
+        {"getecdocustom", "", "Pen"},
+        {"ecdocustomdelete", Tag("ecdo", "Pen")},
+        {"ecdocustomlearnvariability", "", "", "success", true},
+        {"ecdocustomend"},
+        {"autocolorlearn", "", "", "success", true},
+        {"messagecleared", Tag("button", "ok")},
+        {"dialogcleared", Tag("dialogtype", "scanning") + Tag("button", "ok")},
+        {"requestpreview", "", "<reportimage>"},
+        {"imageend"},
+        {"requestpreviewcancel"},
+        {"requestscancancel"},
+        {"requestok"},
+        {"requestcancel"},
+        {"requestscan"},
+    };
+    for (const auto& one : cases) {
+        const int id = window.Tell("post " + Tag(one.request, one.arguments));
+        if (one.box)
+            window.Reply(window.Tell("answer ok"));
+        const std::string reply = window.Reply(id);
+        ASSERT_NE(reply, "") << one.request;
+        EXPECT_EQ(Element(reply, "status"), one.status) << one.request;
+        EXPECT_NE(reply.find(one.part), reply.npos) << one.request << ": " << reply.substr(0, 1000);
+    }
+}
+
+TEST_F(Requests, SetsAValueForEverythingThatIsLinked)
+{
+    Show();
+    ASSERT_EQ(Change("windowtag", "rearbitonal_00"), "success");
+    EXPECT_THAT(window.Set("contrast", "7"), HasSubstr("<id>contrast</id><value>7</value>"));
+    for (const char* const windowtag : {"frontbitonal_00", "rearbitonal_00"})
+        EXPECT_EQ(Of("contrast", windowtag), "7") << windowtag;
+    for (const std::string& bad : {std::string("12x"), std::string("99999"), std::string("4294967297"), std::string(2000, '0')}) {
+        const std::string reply = window.Set("contrast", bad);
+        EXPECT_EQ(Element(reply, "status"), "badvalue") << bad;
+        EXPECT_EQ(Element(reply, "value"), "7") << bad;
+    }
+    EXPECT_THAT(window.Set("nosuch", "1"), HasSubstr("success</status></reportstatus><reportundefines><id>nosuch</id>"));
+
+    // A list that is chosen on the rear is not overwritten by the front's.
+    ASSERT_EQ(Change("barcodeenable", "true"), "success");
+    const std::string codes = Tag("value", "code128") + Tag("value", "codabar");
+    const auto choose = [&](const std::string& list) {
+        return window.Status("setvalue", Tag("id", "barcodetype") + Tag("value", "code128") + Tag("enum", list));
+    };
+    EXPECT_EQ(choose(codes), "success");
+    EXPECT_EQ(choose(Tag("value", "nosuch")), "fail");
+    EXPECT_EQ(choose(""), "fail");
+    EXPECT_EQ(Element(window.Ask(Tag("getvalues", Tag("id", "barcodetype"))), "enum"), codes);
+
+    ASSERT_EQ(Change("sidesdifferent", "true"), "success");
+    EXPECT_EQ(Change("contrast", "9"), "success");
+    EXPECT_EQ(Of("contrast", "frontbitonal_00") + Of("contrast", "rearbitonal_00"), "79");
+}
+
+TEST_F(Requests, AFrameFixesTheCroppingUnlessItIsRefused)
+{
+    Show();
+    ASSERT_EQ(Change("imagecroppingmode", "automatic"), "success");
+    EXPECT_EQ(Change("imagewidth", "999999"), "badvalue");
+    EXPECT_EQ(window.Value("croppingmode"), "automatic");
+    EXPECT_EQ(Change("imagewidth", "2400"), "success");
+    EXPECT_EQ(window.Value("croppingmode"), "fixed");
+
+    EXPECT_EQ(window.Status("windowadd"), "success");
+    EXPECT_EQ(Of("windowenabled", "frontbitonal_01"), "true");
+    EXPECT_EQ(Of("imagewidth", "frontbitonal_00"), "2400");
+    EXPECT_EQ(window.Status("windowdelete"), "success");
+    EXPECT_EQ(Of("windowenabled", "frontbitonal_01"), "false");
+}
+
+TEST_F(Requests, AListIsSetWholeOrNotAtAll)
+{
+    Show();
+    const std::string good = Listed("contrast", "rearbitonal_00", "5");
+    for (const std::string& bad : {Tag("id", "contrast") + Tag("value", "6"), Listed("nosuch", "frontbitonal_00", "1"),
+                                   Listed("contrast", "nosuch", "1"), Listed("contrast", "frontbitonal_00", "99999")}) {
+        EXPECT_EQ(window.Status("setvaluelist", good + bad), "fail") << bad;
+        EXPECT_EQ(Of("contrast", "frontbitonal_00"), "0") << bad;
+    }
+    EXPECT_EQ(window.Status("setvaluelist", good), "success");
+    EXPECT_EQ(Of("contrast", "frontbitonal_00") + Of("contrast", "rearbitonal_00"), "55");
+    EXPECT_EQ(window.Status("setvaluelist", Listed("contrast", "frontbitonal_00", "6")), "success");
+    EXPECT_EQ(window.Status("requestcancel"), "success");
+    EXPECT_EQ(Of("contrast", "frontbitonal_00"), "0");
+}
+
+TEST_F(Requests, KeepsProfilesAndTellsWhatItCannotDo)
+{
+    Show();
+    EXPECT_EQ(Change("contrast", "4"), "success");
+    EXPECT_EQ(window.Status("create", Named("Mine")), "success");
+    EXPECT_EQ(window.Status("create", Named("")), "badvalue");
+    EXPECT_EQ(window.Status("destroy", Tag("id", "other")), "fail");
+    EXPECT_EQ(Change("contrast", "5"), "success");
+    EXPECT_THAT(window.Set("profile", "Mine"), HasSubstr("<id>contrast</id><value>4</value>"));
+
+    for (const std::string& request : {Tag("setvalue", Tag("id", "profile") + Tag("value", "Nobody's")),
+                                       Tag("import", Tag("id", "profilelist") + Tag("filename", "/nonexistent"))}) {
+        const int id = window.Tell("post " + request);
+        EXPECT_EQ(Element(window.Reply(id), "status"), "fail") << request;
+        EXPECT_THAT(window.Reply(id, 1), HasSubstr("<reportprofilesdirectory>")) << request;
+    }
+    EXPECT_EQ(window.Status("export", Tag("id", "qvlog") + Tag("filename", installation.Var("/logs.QVLOG"))), "success");
+    EXPECT_TRUE(std::filesystem::exists(installation.Var("/logs.QVLOG.zip")));
+    EXPECT_THAT(window.Ask(Tag("export", Tag("id", "qvlogprogress") + Tag("action", "status"))), HasSubstr("<reportqvlogprogress>"));
+}
+
+TEST_F(Requests, TakesAnEditOfTheStampTextBack)
+{
+    Show();
+    ASSERT_EQ(Change("stamptext", "on"), "success");
+    EXPECT_EQ(window.Status("stamptextremember"), "success");
+    EXPECT_THAT(window.Ask(Tag("stamptextrestore")), Not(HasSubstr("<reportvalues>")));
+    EXPECT_EQ(Change("stamptextmessage3", "paid"), "success");
+    EXPECT_EQ(window.Value("stamptextmessage3"), "paid");
+    EXPECT_THAT(window.Ask(Tag("stamptextrestore")), HasSubstr("<id>stamptextmessage3</id><value><![CDATA[]]></value>"));
+}
+
+TEST_F(Requests, ShowsACalibrationAndAdmitsARefusal)
+{
+    Show("answer calibratebegin busy 1\ntakes calibraterun 100\n");
+    EXPECT_EQ(window.Status("calibratebegin"), "fail");
+    ASSERT_EQ(Change("calibrationtype", "magnification"), "success");
+    EXPECT_EQ(window.Status("calibratebegin"), "success");
+    window.Await("<dialogtype>calibrate</dialogtype><message>17</message>");
+    EXPECT_THAT(window.Ask(Tag("calibrateend")), HasSubstr("<id>magnificationfrontx</id>"));
+    EXPECT_THAT(module.Tasks(), Contains("calibraterun"));
+}
+
+TEST_F(Requests, EndsTheServicesThatWereLeftOpen)
+{
+    Show();
+    EXPECT_EQ(window.Status("diagnosticbegin"), "success");
+    EXPECT_EQ(window.Status("diagnosticbegin"), "success");
+    EXPECT_EQ(window.Status("downloadbegin", Firmware()), "success");
+    module.Tasks();
+    window.Tell("kill");
+    EXPECT_EQ(Status("uiend"), "success");
+    EXPECT_THAT(module.Tasks(), testing::IsSupersetOf({"diagnosticend", "downloadend"}));
+    EXPECT_THAT(RunScan("inquiry everything\nsheet\n"), HasSubstr("front1"));
+}
+
+TEST_F(Requests, ComeOnlyFromTheUsersOwnProgram)
+{
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can be somebody else";
+    Open("sheet\n");
+    const std::string file = installation.Var("/stolen");
+    const std::string body = "' id='1' reply='0'>" + Tag("export", Tag("id", "profilelist") + Tag("filename", file)) + "</task>";
+    const std::string task = "<task bytes='" + std::to_string(body.size() + strlen("<task bytes='000")) + body;
+    std::vector<int> staying;
+    std::jthread stranger([&](std::stop_token stop) {
+        while (window.Sockets().empty() && !stop.stop_requested())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (const char* const name : {"drv2gui", "gui2drv"}) {
+            const std::string where = Element(window.Sockets(), name);
+            sockaddr_in address = {AF_INET, htons(static_cast<uint16_t>(atoi(Element(where, "port").c_str()))), {htonl(INADDR_LOOPBACK)}, {}};
+            setfsuid(kNobody);  // of this thread only; a socket belongs to who makes it
+            const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+            setfsuid(0);
+            EXPECT_EQ(connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+            send(connection, task.c_str(), task.size() + 1, MSG_NOSIGNAL);
+            staying.push_back(connection);
+        }
+        std::ofstream(installation.Var("/window")) << "send <uiready></uiready>\nsend <querysupport></querysupport>\n";
+    });
+    ASSERT_EQ(window.Begin(""), "success");
+    stranger.join();
+    EXPECT_THAT(window.Reply(2), HasSubstr("<reportinquiry>"));
+    EXPECT_EQ(Status("uiend"), "success");
+    EXPECT_FALSE(std::filesystem::exists(file));
+    for (const int connection : staying) {
+        char byte;
+        EXPECT_LE(recv(connection, &byte, 1, MSG_DONTWAIT), 0);
+        close(connection);
+    }
+}
+
+}  // namespace
