@@ -104,14 +104,14 @@ TEST_F(Channel, PreviewsAndAsksBeforeItRefreshes)
     EXPECT_FALSE(OsTestInstallation::Read(Element(image, "imagefilename")).empty());
     EXPECT_EQ(window.Status("imageend"), "success");
 
-    const int change = window.Tell("post <setvalue><id>imageresolutionx</id><value>150_dpi</value></setvalue>");
+    const int change = window.Tell("post <setvalue><id>contrast</id><value>5</value></setvalue>");
     window.Await("<buttons>yes,no</buttons>");
     EXPECT_EQ(Status("get", "<id>papersource</id>"), "success");  // while the box is open
     window.Tell("answer yes");
     EXPECT_TRUE(Has(window.Reply(change), "<imagefilename>"));
     EXPECT_EQ(window.Status("imageend"), "success");
 
-    window.Tell("post <setvalue><id>imageresolutionx</id><value>100_dpi</value></setvalue>\nanswer no");
+    window.Tell("post <setvalue><id>contrast</id><value>6</value></setvalue>\nanswer no");
     window.Await("<imagesize>0</imagesize>");
 }
 
@@ -128,10 +128,10 @@ TEST_F(Channel, CancelsASlowPreview)
 
 TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
 {
-    Show();
+    Show("answer scanbegin coveropen 1 1\n");
     const std::pair<const char*, const char*> cases[] = {
         {"sheet\npaperjam\n", "front1 rear1 paperjam"},
-        {"answer scanbegin coveropen 1\nsheet\n", "coveropen"},
+        {"sheet\n", "coveropen"},
         {"sheets 1\n", "front1 rear1 endofoutput"},
     };
     for (const auto& [script, seen] : cases) {
@@ -186,7 +186,7 @@ TEST_F(Channel, CancelsOnceForALostProgram)
     for (const std::string& end : {
              std::string("kill"),
              preview + "kill",
-             preview + "send <imageend></imageend>\npost <setvalue><id>imageresolutionx</id><value>100_dpi</value></setvalue>\n"
+             preview + "send <imageend></imageend>\npost <setvalue><id>contrast</id><value>5</value></setvalue>\n"
                        "await yes,no\nkill",
              std::string("send <ecdocustombegin></ecdocustombegin>\nkill"),
              std::string("send <diagnosticbegin></diagnosticbegin>\nkill"),
@@ -239,19 +239,15 @@ TEST_F(Channel, IsUnharmedByRubbish)
     EXPECT_EQ(Element(window.Reply(last, 1), "status"), "success");
 }
 
-TEST_F(Channel, EditsDropoutColorsWithEitherOwner)
+TEST_F(Channel, EditsTheDropoutColorsOfImageProcessing)
 {
-    for (const char* const script : {"inquiry everything\n", "inquiry feeder\n"}) {
-        SCOPED_TRACE(script);
-        if (Has(script, "feeder"))
-            installation.AddProcessing();
-        Show(script);
-        EXPECT_TRUE(Has(window.Ask("<ecdocustombegin></ecdocustombegin>"), "<reportvalues>"));
-        EXPECT_EQ(window.Status("ecdocustomnew", "<name>Teal</name>"), "success");
-        EXPECT_TRUE(Has(window.Ask("<getecdocustom></getecdocustom>"), "Teal"));
-        EXPECT_TRUE(Has(window.Ask("<ecdocustomend></ecdocustomend>"), "<reportvalues>"));
-        EXPECT_EQ(Status("interfaceclose"), "success");
-    }
+    installation.AddProcessing();
+    Show("inquiry feeder\n");
+    EXPECT_TRUE(Has(window.Ask("<ecdocustombegin></ecdocustombegin>"), "<reportvalues>"));
+    EXPECT_EQ(window.Status("ecdocustomnew", "<ecdo>Teal</ecdo>"), "success");
+    EXPECT_TRUE(Has(window.Ask("<getecdocustom></getecdocustom>"), "Teal"));
+    EXPECT_TRUE(Has(window.Ask("<ecdocustomend></ecdocustomend>"), "<reportvalues>"));
+    EXPECT_TRUE(Has(module.Log(), "ziriv.ecdocustomnew"));
 }
 
 }  // namespace

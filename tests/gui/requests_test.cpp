@@ -84,7 +84,7 @@ TEST_F(Requests, EachOneIsAnswered)
         {"destroy", Named(""), "<reportprofilesdirectory>"},
         {"import", package, "Ours"},
         {"reset", Tag("id", "profilelist"), "<reportprofilesdirectory>"},
-        {"windowadd", "", "<reportwindows>"},
+        {"windowadd", "", "", "fail"},  // the models have one window
         {"windowdelete"},
         {"sortmgrsend", Tag("nosuch"), "", "fail"},
         {"stamptextremember"},
@@ -186,12 +186,6 @@ TEST_F(Requests, AFrameFixesTheCroppingUnlessItIsRefused)
     EXPECT_EQ(window.Value("croppingmode"), "automatic");
     EXPECT_EQ(Change("imagewidth", "2400"), "success");
     EXPECT_EQ(window.Value("croppingmode"), "fixed");
-
-    EXPECT_EQ(window.Status("windowadd"), "success");
-    EXPECT_EQ(Of("windowenabled", "frontbitonal_01"), "true");
-    EXPECT_EQ(Of("imagewidth", "frontbitonal_00"), "2400");
-    EXPECT_EQ(window.Status("windowdelete"), "success");
-    EXPECT_EQ(Of("windowenabled", "frontbitonal_01"), "false");
 }
 
 TEST_F(Requests, AListIsSetWholeOrNotAtAll)
@@ -215,7 +209,7 @@ TEST_F(Requests, KeepsProfilesAndTellsWhatItCannotDo)
     Show();
     EXPECT_EQ(Change("contrast", "4"), "success");
     EXPECT_EQ(window.Status("create", Named("Mine")), "success");
-    EXPECT_EQ(window.Status("create", Named("")), "badvalue");
+    EXPECT_EQ(window.Status("create", Named("Color")), "badvalue");
     EXPECT_EQ(window.Status("destroy", Tag("id", "other")), "fail");
     EXPECT_EQ(Change("contrast", "5"), "success");
     EXPECT_THAT(window.Set("profile", "Mine"), HasSubstr("<id>contrast</id><value>4</value>"));
