@@ -89,9 +89,10 @@ std::string Scanner::SetWindowOrder(const Element& command, std::string&)
 {
     m_order.clear();
     for (const Element& id : command.children) {
-        if (!m_windows.contains(id.text))
+        if (m_windows.contains(id.text))
+            m_order.push_back(id.text);
+        else if (id.text != "window_002")  // while colours are learned, the bitonal front is named but not set up
             return "fail";
-        m_order.push_back(id.text);
     }
     return "success";
 }
