@@ -111,8 +111,8 @@ private:
     std::vector<Argument> m_arguments;
     std::vector<Setting> m_settings;  // of setmany
     bool m_sessionopened = false;     // the modules' sessions begin once
-    bool m_uibegun = false;  // until uiend
-    bool m_uiholds = false;  // uibegin took the lasting lock
+    bool m_uibegun = false;           // until uiend
+    bool m_uiholds = false;           // uibegin took the lasting lock
     bool m_scanholds = false;         // scanbegin took the lasting lock
     std::string m_finalword;          // what ended the scan's output, until scanend
     std::vector<char> m_report;       // an image's report

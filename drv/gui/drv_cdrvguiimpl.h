@@ -39,7 +39,7 @@ enum EDBINFOBUTTON : int32_t { DB_INFOBUTTON_OK = 1, DB_INFOBUTTON_CANCEL = 2, D
 
 // Which of the registered settings a report holds.
 enum EDRVREPORT : int32_t {
-    DRV_REPORT_ONE = 1,        // the given one; clears all change marks
+    DRV_REPORT_ONE = 1,  // the given one; clears all change marks
     DRV_REPORT_ALL = 2,
     DRV_REPORT_DIFFERENT = 3,  // those whose allowed values differ between the bins
     DRV_REPORT_CHANGED = 4,    // the given one, and the later ones with the same change mark
@@ -232,7 +232,8 @@ private:
     void CancelSorterEdit();
     void CmdReportProfiles();
     void CmdReportProfileItem();
-    Handler DispatcherCreate, DispatcherDestroy, DispatcherExport, DispatcherGetSorter, DispatcherImport, DispatcherRename, DispatcherSortmgrSend;
+    Handler DispatcherCreate, DispatcherDestroy, DispatcherExport, DispatcherGetSorter, DispatcherImport, DispatcherRename,
+        DispatcherSortmgrSend;
 
     CDriver* const m_driver;
     CDatabase* const m_database;

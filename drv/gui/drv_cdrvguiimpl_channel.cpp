@@ -60,7 +60,8 @@ GuiFrame GuiFrameOf(std::string_view received)
         return GuiFrame::kBroken;
     if (zero == static_cast<size_t>(bytes))
         return GuiFrame::kWhole;
-    return zero == received.npos && received.size() <= static_cast<size_t>(bytes) ? GuiFrame::kIncomplete : GuiFrame::kBroken;
+    return zero == received.npos && received.size() <= static_cast<size_t>(bytes) ? GuiFrame::kIncomplete
+                                                                                  : GuiFrame::kBroken;
 }
 
 }  // namespace

@@ -123,7 +123,8 @@ int CDrvGuiImpl::DispatcherCreate(COsXml* request, long long reply)
     const ProfileRequest wanted = DispatchProfile(request);
     if (wanted.id != "profile")
         return RefuseId("create", wanted, reply);
-    return AnswerNaming("create", m_database->ProfileCreate(wanted.text.c_str(), wanted.filename.c_str()), wanted.text, reply);
+    return AnswerNaming("create", m_database->ProfileCreate(wanted.text.c_str(), wanted.filename.c_str()), wanted.text,
+                        reply);
 }
 
 int CDrvGuiImpl::DispatcherRename(COsXml* request, long long reply)

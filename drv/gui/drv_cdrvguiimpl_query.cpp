@@ -174,7 +174,8 @@ std::string CDrvGuiImpl::LabelText(const std::string& name)
         return OsCfgSetting(OS_CFGTAG_MODELDIRECTORY);
     const std::string label = m_database->LabelGet(name.c_str(), "???", -1);
     if (name == "mainform" || name == "tooltip_help")
-        return GuiReplaceFirst(label, {"%s"}, GuiText(m_database->ConfigGetString("modelnamedialog", DB_CONFIGTARGET_MODEL)));
+        return GuiReplaceFirst(label, {"%s"},
+                               GuiText(m_database->ConfigGetString("modelnamedialog", DB_CONFIGTARGET_MODEL)));
     return name == "about_copyright" ? GuiReplaceFirst(label, {"%d", "%s"}, kGuiCopyrightYear) : label;
 }
 
@@ -189,7 +190,8 @@ void CDrvGuiImpl::ReportRangeLabels(const std::string& name)
         return;
     const int step = m_database->RangeGetDefaultStep(datum);
     const int most = m_database->RangeGetDefaultMax(datum);
-    for (long long value = m_database->RangeGetDefaultMin(datum); step > 0 && value <= most && !Reply().IsFull(); value += step) {
+    for (long long value = m_database->RangeGetDefaultMin(datum); step > 0 && value <= most && !Reply().IsFull();
+         value += step) {
         const std::string key = name + "_" + std::to_string(value);
         Reply().Plain("label", key);
         Reply().Cdata("text", LabelText(key));

@@ -106,7 +106,8 @@ int CDrvGuiImpl::DispatcherRequestOk(COsXml*, long long reply)
         return IssueButton(reply, ok);
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     m_blRequestOkPressed = false;
-    MessageManagerAndWaitForOk(DEV_DLG_MESSAGE, DEV_MSG_ERROR, m_database->LabelGet("messagebusy", "scanner is busy...", -1));
+    MessageManagerAndWaitForOk(DEV_DLG_MESSAGE, DEV_MSG_ERROR,
+                               m_database->LabelGet("messagebusy", "scanner is busy...", -1));
     return 0;
 }
 
@@ -302,7 +303,8 @@ int CDrvGuiImpl::DispatcherRequestPreview(COsXml* request, long long reply)
     m_dev->SkipSendingEvent(false);
 
     char mark[1024] = "";
-    if (COsCfg::GetPath(mark, sizeof mark, OS_PATH_WRITEABLE_FILE_SHOWEXITMESSAGE) == OS_STS_SUCCESS && COsFile::Exists(mark))
+    if (COsCfg::GetPath(mark, sizeof mark, OS_PATH_WRITEABLE_FILE_SHOWEXITMESSAGE) == OS_STS_SUCCESS &&
+        COsFile::Exists(mark))
         COsFile::Delete(mark, OS_FILETYPE_FILE);
     return 0;
 }
@@ -345,8 +347,9 @@ int CDrvGuiImpl::ShowPreviewRescanMessage()
     if (!m_refreshquestion)
         return 0;
     EDBINFOBUTTON answer;
-    MessageManager(DEV_DLG_MESSAGE, DEV_MSG_WARNING, m_database->LabelGet("messagepreviewupdate", "messagepreviewupdate...", -1),
-                   0, DEV_BUTTONS_YESNO, &answer);
+    MessageManager(DEV_DLG_MESSAGE, DEV_MSG_WARNING,
+                   m_database->LabelGet("messagepreviewupdate", "messagepreviewupdate...", -1), 0, DEV_BUTTONS_YESNO,
+                   &answer);
     if (answer == DB_INFOBUTTON_OK) {
         if (!IsScanning())
             m_database->SetDbState(DB_STATE_PREVIEWRESCAN);

@@ -30,21 +30,59 @@ constexpr EDBID kSetAlways[] = {DB_ID_LOG,           DB_ID_SERIALNUMBER, DB_ID_M
                                 DB_ID_METERLAMPREAR, DB_ID_METERPOWER,   DB_ID_METERREAREXIT,  DB_ID_METERTRANSPORT,
                                 DB_ID_METERTRAY};
 // The preview shows them, and can follow them by itself when it is updated automatically.
-constexpr EDBID kSetShownByPreview[] = {
-    DB_ID_AUTOMATICDESKEW, DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS, DB_ID_BACKGROUNDADJUSTAPPLYTO, DB_ID_BACKGROUNDADJUSTMODE,
-    DB_ID_BRIGHTNESS, DB_ID_COLORBALANCEAUTOMATICAGGRESSIVENESS, DB_ID_COLORBALANCEBLUE, DB_ID_COLORBALANCEGREEN,
-    DB_ID_COLORBALANCEMODE, DB_ID_COLORBALANCERED, DB_ID_COLORBRIGHTNESSMODE, DB_ID_COLORSHARPEN, DB_ID_CONTRAST,
-    DB_ID_ECDOAGGRESSIVENESS, DB_ID_FOREGROUNDBOLDNESSAGGRESSIVENESS, DB_ID_FOREGROUNDBOLDNESSMODE, DB_ID_HALFTONES,
-    DB_ID_HOLEFILLENABLED, DB_ID_IMAGEEDGEBOTTOM, DB_ID_IMAGEEDGEFILL, DB_ID_IMAGEEDGEFILLALLSIDES, DB_ID_IMAGEEDGELEFT,
-    DB_ID_IMAGEEDGERIGHT, DB_ID_IMAGEEDGETOP, DB_ID_IMAGEFILTER, DB_ID_NOISEFILTER, DB_ID_PIXELFLAVOR,
-    DB_ID_STAMPBORDERCOLORHEX, DB_ID_STAMPBORDERTHICKNESS, DB_ID_STAMPOPACITY, DB_ID_STAMPORIENTATION, DB_ID_STAMPPOSITIONX,
-    DB_ID_STAMPPOSITIONY, DB_ID_STREAKREMOVALAGGRESSIVENESS, DB_ID_STREAKREMOVALENABLED, DB_ID_TEXTENHANCEMENT,
-    DB_ID_THINTHICKENAMOUNT, DB_ID_THRESHOLD};
+constexpr EDBID kSetShownByPreview[] = {DB_ID_AUTOMATICDESKEW,
+                                        DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS,
+                                        DB_ID_BACKGROUNDADJUSTAPPLYTO,
+                                        DB_ID_BACKGROUNDADJUSTMODE,
+                                        DB_ID_BRIGHTNESS,
+                                        DB_ID_COLORBALANCEAUTOMATICAGGRESSIVENESS,
+                                        DB_ID_COLORBALANCEBLUE,
+                                        DB_ID_COLORBALANCEGREEN,
+                                        DB_ID_COLORBALANCEMODE,
+                                        DB_ID_COLORBALANCERED,
+                                        DB_ID_COLORBRIGHTNESSMODE,
+                                        DB_ID_COLORSHARPEN,
+                                        DB_ID_CONTRAST,
+                                        DB_ID_ECDOAGGRESSIVENESS,
+                                        DB_ID_FOREGROUNDBOLDNESSAGGRESSIVENESS,
+                                        DB_ID_FOREGROUNDBOLDNESSMODE,
+                                        DB_ID_HALFTONES,
+                                        DB_ID_HOLEFILLENABLED,
+                                        DB_ID_IMAGEEDGEBOTTOM,
+                                        DB_ID_IMAGEEDGEFILL,
+                                        DB_ID_IMAGEEDGEFILLALLSIDES,
+                                        DB_ID_IMAGEEDGELEFT,
+                                        DB_ID_IMAGEEDGERIGHT,
+                                        DB_ID_IMAGEEDGETOP,
+                                        DB_ID_IMAGEFILTER,
+                                        DB_ID_NOISEFILTER,
+                                        DB_ID_PIXELFLAVOR,
+                                        DB_ID_STAMPBORDERCOLORHEX,
+                                        DB_ID_STAMPBORDERTHICKNESS,
+                                        DB_ID_STAMPOPACITY,
+                                        DB_ID_STAMPORIENTATION,
+                                        DB_ID_STAMPPOSITIONX,
+                                        DB_ID_STAMPPOSITIONY,
+                                        DB_ID_STREAKREMOVALAGGRESSIVENESS,
+                                        DB_ID_STREAKREMOVALENABLED,
+                                        DB_ID_TEXTENHANCEMENT,
+                                        DB_ID_THINTHICKENAMOUNT,
+                                        DB_ID_THRESHOLD};
 // For these the user is always asked.
-constexpr EDBID kSetNeedNewPreview[] = {
-    DB_ID_BACKGROUND, DB_ID_DOCUMENTTYPE, DB_ID_INPUTDOCUMENT, DB_ID_MEDIATYPE, DB_ID_PREVIEWQUALITY, DB_ID_PREVIEWUPDATE,
-    DB_ID_STAMPBORDER, DB_ID_STAMPGRAPHIC, DB_ID_STAMPGRAPHICALIGNMENT, DB_ID_STAMPGRAPHICFILENAME, DB_ID_STAMPSIDE,
-    DB_ID_STAMPTEXT, DB_ID_STAMPTEXTCOLORHEX, DB_ID_STAMPTEXTSIZE};
+constexpr EDBID kSetNeedNewPreview[] = {DB_ID_BACKGROUND,
+                                        DB_ID_DOCUMENTTYPE,
+                                        DB_ID_INPUTDOCUMENT,
+                                        DB_ID_MEDIATYPE,
+                                        DB_ID_PREVIEWQUALITY,
+                                        DB_ID_PREVIEWUPDATE,
+                                        DB_ID_STAMPBORDER,
+                                        DB_ID_STAMPGRAPHIC,
+                                        DB_ID_STAMPGRAPHICALIGNMENT,
+                                        DB_ID_STAMPGRAPHICFILENAME,
+                                        DB_ID_STAMPSIDE,
+                                        DB_ID_STAMPTEXT,
+                                        DB_ID_STAMPTEXTCOLORHEX,
+                                        DB_ID_STAMPTEXTSIZE};
 
 bool SetIsAmong(EDBID id, const auto& ids)
 {
@@ -140,9 +178,9 @@ std::optional<std::vector<int>> SetReadItems(CDatabase* database, CDbDatum* datu
 struct CDrvGuiImpl::Change {
     CDbDatum* datum;
     std::string text;
-    bool listed;         // it came with a list of items
+    bool listed;  // it came with a list of items
     int formercropping;
-    int number = 0;      // the text's meaning for an enumeration or a range
+    int number = 0;  // the text's meaning for an enumeration or a range
 
     EDBID Id() const { return datum->GetId(); }
 };
@@ -392,8 +430,8 @@ int CDrvGuiImpl::SetProfile(const std::string& name, long long reply)
 
     const auto on = [this](EDBBIN bin) { return m_database->GetCameraEnable(bin); };
     const int shown = m_database->GetWindowBin();
-    if (previewed && m_database->IsIdSupported(DB_ID_PREVIEWUPDATE) && (on(DB_BIN_COLOR_FRONT) || on(DB_BIN_BITONAL_FRONT)) &&
-        (on(DB_BIN_COLOR_REAR) || on(DB_BIN_BITONAL_REAR)) &&
+    if (previewed && m_database->IsIdSupported(DB_ID_PREVIEWUPDATE) &&
+        (on(DB_BIN_COLOR_FRONT) || on(DB_BIN_BITONAL_FRONT)) && (on(DB_BIN_COLOR_REAR) || on(DB_BIN_BITONAL_REAR)) &&
         (shown == DB_ID_WINDOWBIN_ENUM_BASE_COLOR_FRONT || shown == DB_ID_WINDOWBIN_ENUM_BASE_BITONAL_FRONT))
         OfferPreview(reply);
     DispatcherGetRegistered(nullptr, reply);

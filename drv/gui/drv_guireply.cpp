@@ -109,7 +109,8 @@ std::string DrvGuiContent(COsXml* request)
     for (const size_t size : {kUsualBytes, kDrvGuiDocumentBytes}) {
         int offset = 0;
         int length = 0;
-        if (!request || (request->NodeGetContentLocation(&offset, &length) == OS_STS_SUCCESS && length >= static_cast<int>(size)))
+        if (!request ||
+            (request->NodeGetContentLocation(&offset, &length) == OS_STS_SUCCESS && length >= static_cast<int>(size)))
             continue;
         std::string content(size, '\0');
         if (request->NodeGetContent(content.data(), static_cast<int>(size)) == OS_STS_SUCCESS)

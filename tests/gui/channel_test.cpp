@@ -40,7 +40,10 @@ protected:
     static bool Has(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
     static long Count(const char* folder) { return std::distance(std::filesystem::directory_iterator(folder), {}); }
     std::string Change(const std::string& id, const std::string& value) { return Element(window.Set(id, value), "status"); }
-    std::string Preview() { return window.Ask("<requestpreview><previewimageacquire>true</previewimageacquire></requestpreview>"); }
+    std::string Preview()
+    {
+        return window.Ask("<requestpreview><previewimageacquire>true</previewimageacquire></requestpreview>");
+    }
 
     OsTestWindow window{installation};
 };
@@ -209,7 +212,8 @@ TEST_F(Channel, CancelsOnceForALostProgram)
 TEST_F(Channel, ServesTheLastWordOfAProgramThatEnds)
 {
     Show();
-    window.Tell("post <setvalue><id>imageresolutionx</id><value>150_dpi</value></setvalue>\npost <requestok></requestok>\nexit");
+    window.Tell(
+        "post <setvalue><id>imageresolutionx</id><value>150_dpi</value></setvalue>\npost <requestok></requestok>\nexit");
     EXPECT_EQ(Event("uibutton"), "ok");
     EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
 }

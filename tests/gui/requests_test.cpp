@@ -109,7 +109,8 @@ TEST_F(Requests, EachOneIsAnswered)
         {"getlogdirectory", "", installation.Var()},
         {"resetscanner"},
         {"passthroughziriv", Tag("getversion"), "<versionnumber>"},
-        {"setdebug", Tag("logging", "<![CDATA[a<b]]>") + Tag("logginglevel", "3"), "<![CDATA[a<b]]></logging><logginglevel>3<"},
+        {"setdebug", Tag("logging", "<![CDATA[a<b]]>") + Tag("logginglevel", "3"),
+         "<![CDATA[a<b]]></logging><logginglevel>3<"},
         {"setsimulation", Tag("simulation", "once") + Tag("slow", "yes"), "<slow>yes</slow></reportsimulation>"},
         {"querysimulation", "", "<reportsimulation><simulation>false<"},
         {"ecdocustombegin"},
@@ -155,7 +156,8 @@ TEST_F(Requests, SetsAValueForEverythingThatIsLinked)
     EXPECT_THAT(window.Set("contrast", "7"), HasSubstr("<id>contrast</id><value>7</value>"));
     for (const char* const windowtag : {"frontbitonal_00", "rearbitonal_00"})
         EXPECT_EQ(Of("contrast", windowtag), "7") << windowtag;
-    for (const std::string& bad : {std::string("12x"), std::string("99999"), std::string("4294967297"), std::string(2000, '0')}) {
+    for (const std::string& bad :
+         {std::string("12x"), std::string("99999"), std::string("4294967297"), std::string(2000, '0')}) {
         const std::string reply = window.Set("contrast", bad);
         EXPECT_EQ(Element(reply, "status"), "badvalue") << bad;
         EXPECT_EQ(Element(reply, "value"), "7") << bad;
@@ -222,7 +224,8 @@ TEST_F(Requests, KeepsProfilesAndTellsWhatItCannotDo)
     }
     EXPECT_EQ(window.Status("export", Tag("id", "qvlog") + Tag("filename", installation.Var("/logs.QVLOG"))), "success");
     EXPECT_TRUE(std::filesystem::exists(installation.Var("/logs.QVLOG.zip")));
-    EXPECT_THAT(window.Ask(Tag("export", Tag("id", "qvlogprogress") + Tag("action", "status"))), HasSubstr("<reportqvlogprogress>"));
+    EXPECT_THAT(window.Ask(Tag("export", Tag("id", "qvlogprogress") + Tag("action", "status"))),
+                HasSubstr("<reportqvlogprogress>"));
 }
 
 TEST_F(Requests, TakesAnEditOfTheStampTextBack)
@@ -267,7 +270,8 @@ TEST_F(Requests, ComeOnlyFromTheUsersOwnProgram)
         GTEST_SKIP() << "only root can be somebody else";
     Open("sheet\n");
     const std::string file = installation.Var("/stolen");
-    const std::string body = "' id='1' reply='0'>" + Tag("export", Tag("id", "profilelist") + Tag("filename", file)) + "</task>";
+    const std::string body =
+        "' id='1' reply='0'>" + Tag("export", Tag("id", "profilelist") + Tag("filename", file)) + "</task>";
     const std::string task = "<task bytes='" + std::to_string(body.size() + strlen("<task bytes='000")) + body;
     std::vector<int> staying;
     std::jthread stranger([&](std::stop_token stop) {
@@ -275,7 +279,8 @@ TEST_F(Requests, ComeOnlyFromTheUsersOwnProgram)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         for (const char* const name : {"drv2gui", "gui2drv"}) {
             const std::string where = Element(window.Sockets(), name);
-            sockaddr_in address = {AF_INET, htons(static_cast<uint16_t>(atoi(Element(where, "port").c_str()))), {htonl(INADDR_LOOPBACK)}, {}};
+            sockaddr_in address = {
+                AF_INET, htons(static_cast<uint16_t>(atoi(Element(where, "port").c_str()))), {htonl(INADDR_LOOPBACK)}, {}};
             setfsuid(kNobody);  // of this thread only; a socket belongs to who makes it
             const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
             setfsuid(0);
