@@ -6,6 +6,7 @@
 #include "db/core/db_kept.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
+#include "os/core/os_habits.h"
 
 DbKept CDatabase::KeepAll()
 {
@@ -29,8 +30,9 @@ DbKept CDatabase::KeepAll()
     for (int feature = DB_SORTER_FEATURE_BARCODE; sorter && feature <= DB_SORTER_FEATURE_SIZE; ++feature) {
         if (!sorter->FeatureExists(feature))
             continue;
-        const char* const rules = sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_CURRENT, false);
-        kept.rules[feature] = rules ? rules : "";
+        const OsPtr<char> rules(
+            const_cast<char*>(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_CURRENT, false)));
+        kept.rules[feature] = rules ? rules.get() : "";
     }
     return kept;
 }

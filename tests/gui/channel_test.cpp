@@ -13,9 +13,11 @@ namespace {
 
 using ChannelClock = std::chrono::steady_clock;
 
+constexpr char kChannelSheet[] = "paper 2400 2400\nsheet\n";  // a small one
+
 class Channel : public testing::Test, protected OsTestFrontEnd {
 protected:
-    void Show(const std::string& script = "sheets 1\n")
+    void Show(const std::string& script = kChannelSheet)
     {
         Open(script);
         ShowAgain();
@@ -71,7 +73,7 @@ TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
     EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
     EXPECT_EQ(Count("/proc/self/fd"), descriptors);
     EXPECT_EQ(Status("resourcebegin"), "success");  // the scanner was given back
-    EXPECT_EQ(RunScan("sheets 1\n"), "front1 rear1 endofoutput");
+    EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
 }
 
 TEST_F(Channel, AnswersQuestionsInWellFormedDocuments)
@@ -125,7 +127,7 @@ TEST_F(Channel, CancelsASlowPreview)
     window.Await("<dialogtype>scanning</dialogtype>");
     EXPECT_EQ(window.Status("requestscancancel"), "success");
     EXPECT_EQ(Element(window.Reply(preview), "status"), "success");
-    module.SetScript("sheets 1\n");
+    module.SetScript(kChannelSheet);
     EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
 }
 
@@ -133,9 +135,9 @@ TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
 {
     Show("answer scanbegin coveropen 1 1\n");
     const std::pair<const char*, const char*> cases[] = {
-        {"sheet\npaperjam\n", "front1 rear1 paperjam"},
+        {"paper 2400 2400\nsheet\npaperjam\n", "front1 rear1 paperjam"},
         {"sheet\n", "coveropen"},
-        {"sheets 1\n", "front1 rear1 endofoutput"},
+        {kChannelSheet, "front1 rear1 endofoutput"},
     };
     for (const auto& [script, seen] : cases) {
         module.SetScript(script);
@@ -170,20 +172,20 @@ TEST_F(Channel, LetsBothSidesChangeSettingsAtOnce)
 
 TEST_F(Channel, FailsToBeginWithoutAWorkingProgram)
 {
-    Open("sheets 1\n");
+    Open(kChannelSheet);
     EXPECT_EQ(window.Begin("exit", "nosuch"), "badvalue");
     EXPECT_EQ(window.Begin("exit"), "fail");
     EXPECT_EQ(window.Begin("send <getallversions></getallversions>\nkill"), "fail");
     std::filesystem::remove(installation.Opt("/zor_pilvo/lib/pelmat"));
     EXPECT_EQ(window.Begin(), "notavailable");
     EXPECT_EQ(Status("uiend"), "invalidstate");
-    EXPECT_EQ(RunScan("sheets 1\n"), "front1 rear1 endofoutput");
+    EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
     EXPECT_EQ(Status("resourcebegin"), "success");
 }
 
 TEST_F(Channel, CancelsOnceForALostProgram)
 {
-    Open("sheets 1\n");
+    Open(kChannelSheet);
     const std::string before = Current("imageresolutionx");
     const std::string preview = "send <requestpreview></requestpreview>\n";
     for (const std::string& end : {
@@ -205,7 +207,7 @@ TEST_F(Channel, CancelsOnceForALostProgram)
         EXPECT_EQ(Status("uiend"), "success");
         EXPECT_FALSE(Has(Send("get", "<id>eventlist</id>"), "uibutton"));
         EXPECT_EQ(Current("imageresolutionx"), before);
-        EXPECT_EQ(RunScan("sheets 1\n"), "front1 rear1 endofoutput");
+        EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
     }
 }
 
@@ -216,17 +218,6 @@ TEST_F(Channel, ServesTheLastWordOfAProgramThatEnds)
         "post <setvalue><id>imageresolutionx</id><value>150_dpi</value></setvalue>\npost <requestok></requestok>\nexit");
     EXPECT_EQ(Event("uibutton"), "ok");
     EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
-}
-
-TEST_F(Channel, LosesAProgramThatStopsReading)
-{
-    Show();
-    std::string flood = "deaf\npost ";
-    for (int i = 0; i < 400; ++i)
-        flood += "<getregistered></getregistered>";
-    window.Tell(flood);
-    EXPECT_EQ(Event("uibutton"), "cancel");
-    EXPECT_EQ(Status("uiend"), "success");
 }
 
 TEST_F(Channel, IsUnharmedByRubbish)

@@ -24,7 +24,7 @@ protected:
     void Show(const std::string& script = "")
     {
         installation.AddProcessing(/*apart=*/false);
-        Open("inquiry everything\nsheet\n" + script);
+        Open("inquiry everything\npaper 2400 2400\nsheet\n" + script);
         ASSERT_EQ(window.Begin(), "success");
         window.RegisterAll();
     }
@@ -260,7 +260,7 @@ TEST_F(Requests, EndsTheServicesThatWereLeftOpen)
     window.Tell("kill");
     EXPECT_EQ(Status("uiend"), "success");
     EXPECT_THAT(module.Tasks(), testing::IsSupersetOf({"diagnosticend", "downloadend"}));
-    EXPECT_THAT(RunScan("inquiry everything\nsheet\n"), HasSubstr("front1"));
+    EXPECT_THAT(RunScan("inquiry everything\npaper 2400 2400\nsheet\n"), HasSubstr("front1"));
 }
 
 TEST_F(Requests, ComeOnlyFromTheUsersOwnProgram)
