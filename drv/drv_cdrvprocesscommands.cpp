@@ -58,6 +58,7 @@ const CDrvProcessCommands::Command CDrvProcessCommands::kCommands[] = {
     {"export", kSession | kHeld, &CDrvProcessCommands::Keep, kTakesScanner},
     {"stampgraphicadd", kSession | kHeld, &CDrvProcessCommands::StampGraphic, kTakesScanner},
     {"stampgraphicdelete", kSession | kHeld, &CDrvProcessCommands::StampGraphic, kTakesScanner},
+    {"sortmgrsend", kSession | kHeld, &CDrvProcessCommands::SortmgrSend, kTakesScanner},
     {"calibratebegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
     {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
     {"calibrateend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},

@@ -1,10 +1,12 @@
 #pragma once
 // Reads a command of the front end, checks it against the session's state, takes the scanner for it and does it.
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
 #include "drv/drv_cdriver.h"
 #include "os/xml/os_cosxml.h"
@@ -79,6 +81,13 @@ private:
     // What outlives the session: drv_cdrvprocesscommands_profiles.cpp
     const char* Keep();
     const char* StampGraphic();
+
+    // The rules that send sheets to the trays: drv_cdrvprocesscommands_sorting.cpp
+    static std::optional<EDB_SORTER_FEATURE> FindSortFeature(const std::string& id);
+    const char* CreateTaskReportSorting(EDB_SORTER_FEATURE feature);
+    const char* SetSorting(EDB_SORTER_FEATURE feature, const Setting& setting);
+    const char* SortmgrSend();
+    const char* AnswerSorter(CDbSorter* sorter, char* text);  // takes the text over
 
     // The scanner's services: drv_cdrvprocesscommands_services.cpp
     const char* Serve();

@@ -21,11 +21,6 @@ namespace {
 
 constexpr char kSuccess[] = "success";
 
-bool IsSortConfiguration(const std::string& id)
-{
-    return id == "sortbarcodeconfig" || id == "sortmultifeedconfig" || id == "sortpatchconfig" || id == "sortsizeconfig";
-}
-
 // The word of a change, unless the database took a value that lives in the scanner, and the scanner refused it.
 const char* OrRefusal(CDev* dev, const char* word)
 {
@@ -125,6 +120,8 @@ const char* CDrvProcessCommands::AnswerChanges()
 
 const char* CDrvProcessCommands::GetReport(const std::string& id)
 {
+    if (const auto feature = FindSortFeature(id))
+        return CreateTaskReportSorting(*feature);
     if (id != "profilelist" && id != "profileitem" && id != "datafile" && id != "reportinquiry" && id != "windowlist")
         return nullptr;
     if (m_driver->GetState() >= DRV_STATE_SCANNING)
@@ -276,8 +273,8 @@ const char* CDrvProcessCommands::Set()
         return SetProfile(setting.Value());
     if (setting.id == "datafile")
         return SetDataFile(setting.Value());
-    if (IsSortConfiguration(setting.id))
-        return Answer("notavailable");  // no model has a sorter yet
+    if (const auto feature = FindSortFeature(setting.id))
+        return SetSorting(*feature, setting);
 
     database->NotifyResetAll();
     const char* const word = SetOne(setting);

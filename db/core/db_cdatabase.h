@@ -381,7 +381,7 @@ public:
     bool SorterSetXml(int feature, const char* xml, bool backup);
     EOSSTS SorterSaveProfile();
     bool SorterIsProfileModified();
-    const char* SorterGetXml(int feature, bool flag);
+    char* SorterGetXml(int feature, bool flag);
 
 private:
     void NewMachine();

@@ -13,6 +13,7 @@
 #include "db/core/db_cdbstring.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "os/core/os_habits.h"
+#include "db/sorting/db_cdbsorter.h"
 
 namespace {
 
@@ -167,6 +168,7 @@ void CDatabase::Remember(CDbDatum* datum)
 void CDatabase::RememberAll()
 {
     m_state->profiles->Remember();
+    m_state->sorter->Remember();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
         datum->Remember();
 }
@@ -174,6 +176,7 @@ void CDatabase::RememberAll()
 void CDatabase::RestoreAll()
 {
     m_state->profiles->Restore();
+    m_state->sorter->Restore();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
         const DbLookup2* const lookup = datum->GetLookup();
         // Meters, and what the device itself tells, aren't the user's to take back.

@@ -305,7 +305,7 @@ bool CDatabase::SorterSetXml(int feature, const char* xml, bool backup)
         return false;
     }
     if (backup && xml)
-        m_state->sorter->Set(feature, DB_SORTER_DATATYPE_BACKUP, xml);
+        m_state->sorter->SaveProfile(feature);  // as this scanner took them
     else if (backup)
         m_state->sorter->Clear(feature);
     return true;
@@ -320,7 +320,7 @@ bool CDatabase::SorterIsProfileModified()
     return m_state->sorter->IsProfileModified();
 }
 
-const char* CDatabase::SorterGetXml(int feature, bool flag)
+char* CDatabase::SorterGetXml(int feature, bool flag)
 {
     if (feature == DB_SORTER_FEATURES_BARCODE)
         return m_state->sorter->Get(DB_SORTER_FEATURE_BARCODE, DB_SORTER_DATATYPE_CURRENT, flag);

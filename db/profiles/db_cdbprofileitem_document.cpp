@@ -231,7 +231,7 @@ EOSSTS CDbProfileItem::Generate(const char* groupname, COsXmlTask* task)
     task->FinalizeCommand("database");
 
     if (group.sorting) {
-        const OsPtr<const char> rules(const_cast<char*>(m_database->SorterGetXml(group.sorting, false)));
+        const OsPtr<char> rules(m_database->SorterGetXml(group.sorting, false));
         if (rules && rules[0]) {
             task->StartCommand("sorter", 1);
             task->AddPassThrough(rules.get());

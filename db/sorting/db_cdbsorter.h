@@ -1,7 +1,22 @@
 #pragma once
-// The rules that route sheets to the output trays by barcode, multifeed, patch code or length.
+// The rules that route sheets to the output trays by barcode, multifeed, patch code or length. The scanner sorts; the
+// sorter holds the rules, checks every edit and writes them in two forms: the device form, for the scanner and the
+// profiles, and the report form, for the settings program. It takes no locks: whoever holds the database calls it.
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "db/core/db_types.h"
+
+class CDbConfig;
+class CDbSortFeature;
+class CDbSortRange;
+class CDbSortString;
+struct DbSortChoice;
 
 enum EDB_SORTER_FEATURE : int32_t {
     DB_SORTER_FEATURE_BARCODE = 1,
@@ -16,10 +31,59 @@ inline constexpr int DB_SORTER_FEATURES_ALL = 0x30000000;
 
 enum EDB_SORTER_DATATYPE : int32_t {
     DB_SORTER_DATATYPE_INQUIRY = 1,
+    DB_SORTER_DATATYPE_DEFAULT = 2,
     DB_SORTER_DATATYPE_CURRENT = 3,
-    DB_SORTER_DATATYPE_BACKUP = 4,
+    DB_SORTER_DATATYPE_BACKUP = 4,  // the copy that is kept with the current profile
+    DB_SORTER_DATATYPE_IGNORED = 5,
 };
 
+enum E_SORTER_CMD_ACTION : int32_t {
+    SORTER_CMD_NONE = 0,
+    SORTER_CMD_GET = 1,
+    SORTER_CMD_SET = 2,
+    SORTER_CMD_ADDBEGIN = 3,
+    SORTER_CMD_ADDEND = 4,
+    SORTER_CMD_CHANGEBEGIN = 5,
+    SORTER_CMD_CHANGEEND = 6,
+    SORTER_CMD_DELETE = 7,
+    SORTER_CMD_MOVEUP = 8,
+    SORTER_CMD_MOVEDOWN = 9,
+    SORTER_CMD_SETTINGCHANGED = 10,
+};
+
+enum E_SORTER_REPORTCONTEXT : int32_t {
+    SORTER_REPORTCONTEXT_NONE = 0,
+    SORTER_REPORTCONTEXT_GROUP = 1,
+    SORTER_REPORTCONTEXT_RULE = 2,
+};
+
+enum E_SORTER_REPORTTYPE : int32_t {
+    SORTER_REPORTTYPE_UNDEFINED = 0,
+    SORTER_REPORTTYPE_COMPLETELIST = 1,
+    SORTER_REPORTTYPE_COMPLETEITEM = 2,
+    SORTER_REPORTTYPE_CHANGES = 3,
+    SORTER_REPORTTYPE_EMPTY = 4,
+};
+
+// Reply statuses, with the numbers of the driver's own.
+inline constexpr int DB_SORTER_REPLY_SUCCESS = 0;
+inline constexpr int DB_SORTER_REPLY_BADVALUE = 7;
+
+// No form and no reply is longer, its terminator included.
+inline constexpr size_t kDbSorterMaxBytes = 393216;
+
+// An add or a change, from its begin to its end.
+struct DbSortEdit {
+    E_SORTER_CMD_ACTION action = SORTER_CMD_NONE;  // the command that opened it
+    int feature = 0;
+    std::string groupid;  // the ids that its requests have named
+    std::string ruleid;
+};
+
+// Whether another rule has this value already.
+using DbSortTaken = std::function<bool(std::string_view value)>;
+
+// Every char* that an operation answers is the caller's to free (OsPtr<char>); null is a failure.
 class CDbSorter {
 public:
     explicit CDbSorter(CDatabase* database);
@@ -27,15 +91,91 @@ public:
     CDbSorter(const CDbSorter&) = delete;
     CDbSorter& operator=(const CDbSorter&) = delete;
 
-    EOSSTS Set(int feature, EDB_SORTER_DATATYPE kind, const char* xml);
-    const char* Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, bool flag);
-    char* GetAll(EDB_SORTER_DATATYPE kind, bool flag);
-    EOSSTS Clear(int feature);
-    EOSSTS SaveProfile();
+    // Features and their texts. A feature exists when the scanner's inquiry names it.
+    bool FeatureExists(int feature);
+    const char* GetFeatureName(int feature);
+    const char* GetStringList();  // a dictionary for COsXml::Pack
+    const char* Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind);
+    char* Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, bool report);
+    char* GetAll(EDB_SORTER_DATATYPE kind, bool report);
+    char* ReconstructXML(int feature, bool report);
+    EOSSTS Set(int features, EDB_SORTER_DATATYPE kind, const char* xml);
+    EOSSTS Reset(int features);
+    EOSSTS Clear(int features);  // Reset, and the profile copy goes too
+    EOSSTS SaveProfile(int features = DB_SORTER_FEATURES_ALL);
     bool IsProfileModified();
+    void Remember();  // the rules in force, for Restore
+    void Restore();
     EOSSTS LoadSorterDbConfig();
     EOSSTS UpdateReportInquiry(COsXmlTask* task);
-    bool FeatureExists(int feature);
-    char* ReconstructXML(int feature, bool flag);  // released by the caller
-    const char* GetFeatureName(int feature);
+    EOSSTS DumpAll(EDB_SORTER_DATATYPE kind);
+
+    // The sortmgr commands. Report type and reply status tell afterwards what the reply is; the caller resets the status.
+    char* ProcessSortmgrSend(const char* request);
+    char* ProcessSortmgrGet(const char* request, bool report);
+    char* ProcessSortmgrSet(int features, const char* request);
+    void CancelEdit();  // ends an open add or change as its cancel would
+    E_SORTER_REPORTTYPE GetReportType() const { return m_eReportType; }
+    const char* GetReportTypeWord() const;  // "completelist", ...
+    int GetReplyStatus() const { return m_eReplyStatus; }
+    void ResetReplyStatus() { m_eReplyStatus = DB_SORTER_REPLY_SUCCESS; }
+
+    // For the features and their rules.
+    CDatabase* GetDatabase() const { return m_pDatabase; }
+    E_SORTER_CMD_ACTION GetCmdAction() const { return m_eCmdAction; }
+    E_SORTER_REPORTCONTEXT GetReportContext() const { return m_eReportContext; }
+    void SetReportContext(E_SORTER_REPORTCONTEXT context) { m_eReportContext = context; }
+    DbSortEdit& GetEdit() { return m_edit; }
+    bool IsAdding() const { return m_edit.action == SORTER_CMD_ADDBEGIN && m_eCmdAction != SORTER_CMD_ADDEND; }
+    int RangeMin(const char* id);  // what the scanner allows for a sort setting; 0 where it doesn't say
+    int RangeMax(const char* id);
+    std::string GetDefaultDestination();
+    std::string FirstFree(const DbSortChoice& choice, const DbSortTaken& taken);  // empty when all are taken
+    EOSSTS ValidateTrueFalse(const char* name, const std::string& value);
+    bool ValidateEnum(const DbSortChoice& choice, const char* value);
+    bool ValidateChoice(const DbSortChoice& choice, const CDbSortString& value);  // logs a refusal
+    // These append one item of the report form; in a report of changes, only for a modified value. ReportEnum leaves out
+    // what is taken, and answers the value that it shows as the current one.
+    bool IsReported(bool modified) const { return modified || m_eReportType != SORTER_REPORTTYPE_CHANGES; }
+    void ReportRange(std::string& out, const char* id, const CDbSortRange& range, bool force = false);
+    void ReportString(std::string& out, const char* id, const CDbSortString& value);
+    std::string ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value, const DbSortTaken& taken = nullptr);
+    void ReportAccess(std::string& out, int depth, const char* name, EDBACCESS access);
+
+private:
+    struct Command;
+    struct Request;
+    using Feature = std::unique_ptr<CDbSortFeature>;
+    using Reply = std::optional<std::string>;
+    static const Command kCommands[];
+
+    CDbSortFeature* Find(int feature);
+    std::vector<Feature*> Existing(int features = DB_SORTER_FEATURES_ALL);
+    std::vector<int> Named(std::string_view request);
+    CDbConfig* ConfigOf(const DbSortChoice& choice);
+    static char* HandOut(const Reply& reply);
+
+    char* Run(const Command& command, Request request);
+    bool Prepare(const Command& command, Request& request);
+    Reply RunGet(const Request& request);
+    Reply RunSet(const Request& request);
+    Reply RunBegin(const Request& request);
+    Reply RunEnd(const Request& request);
+    Reply RunDelete(const Request& request);
+    Reply RunMove(const Request& request);
+    Reply RunSettingChanged(const Request& request);
+    void SetRules(int features, const char* xml);  // a set without its report
+    bool ProcessSortmgrSetCommon(Feature& feature, const std::string& block);
+    Reply Report(const Request& request, EOSSTS status, const char* failure);
+    void ClearAllModifiedFlags();
+
+    CDatabase* m_pDatabase;
+    CDbConfig* m_pDbConfig = nullptr;  // only for a scanner that sorts
+    Feature m_features[DB_SORTER_FEATURE_SIZE];
+    E_SORTER_CMD_ACTION m_eCmdAction = SORTER_CMD_NONE;
+    E_SORTER_REPORTTYPE m_eReportType = SORTER_REPORTTYPE_UNDEFINED;
+    E_SORTER_REPORTCONTEXT m_eReportContext = SORTER_REPORTCONTEXT_NONE;
+    DbSortEdit m_edit;
+    int m_eReplyStatus = DB_SORTER_REPLY_SUCCESS;
+    std::string m_remembered;
 };

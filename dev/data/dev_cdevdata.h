@@ -28,7 +28,9 @@ public:
     EOSSTS IncrementAccumulators(EDBID_FIRMWARE firmware, bool addmultifeeds, int multifeeds, bool addpaperjams,
                                  int paperjams, bool addothererrors, int othererrors, CDatabase* database);
     EOSSTS CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database, EDEVSTS outcome, const OsTimeRecord* start,
-                             int multifeeds, int images, int pages);
+                             int multifeeds, int images, int pages, const std::string& sortrules = "");
+    // The sorting rules in force, as a record of the history holds them; empty for a scanner that doesn't sort.
+    static std::string PackSortRules(CDatabase* database);
     // 0 done, 257 no such file, 1 out can't be written. since: null for all records.
     EOSSTS UnpackScanHistory(const char* file, const char* out, const OsTimeRecord* since);
 

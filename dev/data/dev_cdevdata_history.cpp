@@ -2,11 +2,13 @@
 // The history of a scanner's scans: one line for each, appended when the scan has ended.
 
 #include "db/core/db_cfg.h"
+#include "db/sorting/db_cdbsorter.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/data/dev_cdevdata_files.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_table.h"
+#include "os/xml/os_cosxml.h"
 
 namespace {
 
@@ -56,23 +58,45 @@ std::string HistoryTime(const OsTimeRecord* time)
 
 }  // namespace
 
+std::string CDevData::PackSortRules(CDatabase* database)
+{
+    CDbSorter* const sorter = database->GetDbSorter();
+    const OsPtr<char> rules(sorter ? sorter->GetAll(DB_SORTER_DATATYPE_CURRENT, false) : nullptr);
+    if (!rules || !*rules.get())
+        return "";
+    // Only a text's first element is packed.
+    const std::string document = std::string("<sorter>") + rules.get() + "</sorter>";
+    uint8_t* bytes = nullptr;
+    size_t size = 0;
+    COsXml::Pack(&bytes, &size, document.c_str(), sorter->GetStringList());
+    const OsPtr<uint8_t> packed(bytes);
+    std::string text((size + 2) / 3 * 4 + 1, '\0');
+    int length = 0;
+    if (!packed || COsMem::ConvertToBase64(text.data(), static_cast<int>(text.size()), &length, bytes, static_cast<int>(size), false) != OS_STS_SUCCESS) {
+        OsLogError("The sorting rules can't be packed for the history...");
+        return "";
+    }
+    return text.c_str();
+}
+
 EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database, EDEVSTS outcome, const OsTimeRecord* start,
-                                   int multifeeds, int images, int pages)
+                                   int multifeeds, int images, int pages, const std::string& sortrules)
 {
     if (DbCfgNumber(DB_CFGTAG_FORCEHISTORYOFF) != 0)
         return OS_STS_SUCCESS;
     const bool flatbed = database->GetScanSource() == DB_SCANSOURCE_FLATBED;
     const char* const status = OsValueOf(kHistoryStatus, outcome, "FAIL");
-    char line[512];
-    COsString::SStrPrintf(line, sizeof line,
+    char counts[512];
+    COsString::SStrPrintf(counts, sizeof counts,
                           "<scan><time>%s</time><status>%s</status><devicetype>%s</devicetype><images>%d</images>"
-                          "<pages>%d</pages><multifeeds>%d</multifeeds></scan>\n",
+                          "<pages>%d</pages><multifeeds>%d</multifeeds>",
                           HistoryTime(start).c_str(), status, flatbed ? "flatbed" : "adf", images, pages, multifeeds);
+    const std::string line = counts + (sortrules.empty() ? "" : "<sorter>" + sortrules + "</sorter>") + "</scan>\n";
 
     const DevDataLock lock(database, firmware);
     if (!lock)
         return OS_STS_LOCKED;
-    return COsFile::WriteFile(DevDataPath(database, firmware, "scanhistory.xml").c_str(), line, false, false, -1, 0, true);
+    return COsFile::WriteFile(DevDataPath(database, firmware, "scanhistory.xml").c_str(), line.c_str(), false, false, -1, 0, true);
 }
 
 EOSSTS CDevData::UnpackScanHistory(const char* file, const char* out, const OsTimeRecord* since)

@@ -14,6 +14,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/image/os_cosimage.h"
+#include "dev/data/dev_cdevdata.h"
 
 namespace {
 
@@ -209,6 +210,7 @@ void ScanPrepareImagesToApp(CDatabase* database, DevScan& scan)
 EDEVSTS ScanStartThread(CDevImpl& devimpl)
 {
     DevScan& scan = devimpl.m_pod->scan;
+    scan.sortrules = CDevData::PackSortRules(devimpl.m_pod->database);
     COsSync* event = OsNew<COsSync>();
     COsThread* thread = OsNew<COsThread>();
     if (!event || !thread) {

@@ -2,6 +2,7 @@
 // The state of a scan: what its beginning chose, and how far it has come.
 
 #include <atomic>
+#include <string>
 
 #include "dev/dev_sharedtext.h"
 #include "dev/dev_types.h"
@@ -70,6 +71,7 @@ struct DevScan {
     int useendofsheet = 0;                                       // not 0: the front end hears when a sheet's images are over
     bool lookahead = false;  // the scanner marks the last image of a sheet; does the flatbed?
     bool lookaheadflatbed = false;
+    std::string sortrules;  // as the history keeps them; the scan thread must not ask the sorter
     bool preview = false;
     bool togglepatch = false;
     bool paperondemand = false;

@@ -34,10 +34,10 @@ const Scanner::Command Scanner::kCommands[] = {
     {"createcamera", &Scanner::CreateCamera, false},
     {"windowadd", &Scanner::WindowAdd, false},
     {"setwindoworder", &Scanner::SetWindowOrder, false},
-    {"sortbarcode", &Scanner::Accept, false},
-    {"sortmultifeed", &Scanner::Accept, false},
-    {"sortpatch", &Scanner::Accept, false},
-    {"sortsize", &Scanner::Accept, false},
+    {"sortbarcodeconfig", &Scanner::SortConfig, false},
+    {"sortmultifeedconfig", &Scanner::SortConfig, false},
+    {"sortpatchconfig", &Scanner::SortConfig, false},
+    {"sortsizeconfig", &Scanner::SortConfig, false},
     {"sortappconfig", &Scanner::Accept, false},
     {"setupend", &Scanner::SetupEnd, false},
     {"scanbegin", &Scanner::ScanBegin, false},
@@ -139,6 +139,7 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
         OsLogError("no such inquiry...<%s>", m_script.inquiry.c_str());
         return "fail";
     }
+    m_settings.RemoveSorting(m_script.lacks);
     m_settings.Add("ecdo", {"(none)"});
     m_settings.Add("ecdo", {std::begin(kDropoutColors), std::end(kDropoutColors)});
     reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) +

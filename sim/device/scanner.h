@@ -49,6 +49,7 @@ private:
 
     std::string GetConfig(const Element& command, std::string& reports);
     std::string SetConfig(const Element& command, std::string& reports);
+    std::string SortConfig(const Element& command, std::string& reports);
     std::string GetMeter(const Element& command, std::string& reports);
     std::string GetSerialNumber(const Element& command, std::string& reports);
     std::string GetCartridgeDetected(const Element& command, std::string& reports);

@@ -60,6 +60,16 @@ std::string Scanner::SetConfig(const Element& command, std::string& reports)
     return "success";
 }
 
+// No paper moves: the rules are only checked.
+std::string Scanner::SortConfig(const Element& command, std::string&)
+{
+    const std::string refused = m_flatbed ? "" : m_settings.RefusedSorting(command);
+    if (refused.empty())
+        return "success";
+    ScriptLog("refused", command.name + " " + refused);
+    return "fail";
+}
+
 bool Scanner::Check(const Element& command, const std::set<std::string>& own, std::string& reports) const
 {
     for (const Element& setting : command.children) {

@@ -83,6 +83,37 @@ int Settings::Largest(const std::string& id) const
     return limits == m_limits.end() ? 0 : static_cast<int>(limits->second.second);
 }
 
+void Settings::RemoveSorting(const std::string& block)
+{
+    const std::string end = "</" + block + ">";
+    if (const size_t at = m_text.find("<" + block + ">"); block.starts_with("sort") && at != m_text.npos)
+        m_text.erase(at, m_text.find(end, at) + end.size() - at);
+}
+
+std::string Settings::RefusedSorting(const Element& config) const
+{
+    const std::string block = config.name.substr(0, config.name.rfind("config"));
+    return m_text.find("<" + block + ">") == m_text.npos ? block : RefusedRules(config);
+}
+
+std::string Settings::RefusedRules(const Element& list) const
+{
+    int items = 0;
+    for (const Element& part : list.children) {
+        if (m_limits.contains(part.name + "count") && ++items > Largest(part.name + "count"))
+            return "one " + part.name + " too many";
+        if (const std::string refused = RefusedRules(part); !refused.empty())
+            return refused;
+        // The sheets that follow go to the same trays.
+        std::string id = part.name;
+        if (const size_t at = id.find("followingpaperdestination"); at != id.npos)
+            id.replace(at, id.npos, "paperdestination");
+        if (m_values.contains(id) && !HasValue(id, part.text))
+            return part.name + "=" + part.text;
+    }
+    return "";
+}
+
 bool Settings::Allows(const std::string& name, const std::string& value) const
 {
     const auto known = m_known.find(name);

@@ -24,7 +24,14 @@ public:
     // The scanner knows the setting and can do the value. The inquiry's lists and limits count, else the family's.
     bool Allows(const std::string& name, const std::string& value) const;
 
+    // Takes a way of sorting out of the inquiry, such as "sortpatch". Any other name changes nothing.
+    void RemoveSorting(const std::string& block);
+    // What the scanner can't do of the rules of a sortpatchconfig or its like; empty when it takes them.
+    std::string RefusedSorting(const Element& config) const;
+
 private:
+    std::string RefusedRules(const Element& list) const;
+
     struct Known {
         std::string kind;  // enumeration, range, string
         std::set<std::string> values;

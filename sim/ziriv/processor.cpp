@@ -26,10 +26,6 @@ const Processor::Command Processor::kCommands[] = {
     {"createcamera", &Processor::Accept},
     {"windowadd", &Processor::Accept},
     {"setwindoworder", &Processor::Accept},
-    {"sortbarcode", &Processor::Accept},
-    {"sortmultifeed", &Processor::Accept},
-    {"sortpatch", &Processor::Accept},
-    {"sortsize", &Processor::Accept},
     {"setupend", &Processor::Accept},
 
     {"scanbegin", &Processor::ScanBegin},
