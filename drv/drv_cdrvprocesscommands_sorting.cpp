@@ -49,7 +49,8 @@ const char* CDrvProcessCommands::CreateTaskReportSorting(EDB_SORTER_FEATURE feat
         OsLogError("No Sorter data defined...");
         return Answer("fail");
     }
-    const OsPtr<char> report(sorter->FeatureExists(feature) ? sorter->Get(feature, DB_SORTER_DATATYPE_CURRENT, true) : nullptr);
+    const OsPtr<char> report(sorter->FeatureExists(feature) ? sorter->Get(feature, DB_SORTER_DATATYPE_CURRENT, true)
+                                                            : nullptr);
     if (!report) {
         OsLogError("Sorter data pointer is NULL for <%s>", sorter->GetFeatureName(feature));
         return Answer("fail");

@@ -1,5 +1,5 @@
-// With 12 groups of 2 barcode rules, 12 patch rules and 3 size rules: a changed setting takes less than 300 microseconds, the
-// report of all rules less than 3 milliseconds, and choosing a profile that holds them less than 15.
+// With 12 groups of 2 barcode rules, 12 patch rules and 3 size rules: a changed setting takes less than 300 microseconds,
+// the report of all rules less than 3 milliseconds, and choosing a profile that holds them less than 15.
 #include <benchmark/benchmark.h>
 
 #include "db/sorting/db_cdbsorter.h"
@@ -39,8 +39,13 @@ void SortingChooseProfile(benchmark::State& state)
 
 }  // namespace
 
-BENCHMARK_CAPTURE(SortingCommand, , "<sortmgrsettingchanged><sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable></sortbarcodeconfig></sortmgrsettingchanged>")
-    ->Name("sorting/change a setting")->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(SortingCommand, , "<sortmgrget><sortbarcodeconfig/><sortmultifeedconfig/><sortpatchconfig/><sortsizeconfig/></sortmgrget>")
-    ->Name("sorting/report all")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(
+    SortingCommand, ,
+    "<sortmgrsettingchanged><sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable></sortbarcodeconfig></sortmgrsettingchanged>")
+    ->Name("sorting/change a setting")
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(SortingCommand, ,
+                  "<sortmgrget><sortbarcodeconfig/><sortmultifeedconfig/><sortpatchconfig/><sortsizeconfig/></sortmgrget>")
+    ->Name("sorting/report all")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(SortingChooseProfile)->Name("sorting/choose a profile")->Unit(benchmark::kMillisecond);

@@ -12,8 +12,8 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/profiles/db_cdbprofilelist.h"
-#include "os/core/os_habits.h"
 #include "db/sorting/db_cdbsorter.h"
+#include "os/core/os_habits.h"
 
 namespace {
 

@@ -30,8 +30,7 @@ DbKept CDatabase::KeepAll()
     for (int feature = DB_SORTER_FEATURE_BARCODE; sorter && feature <= DB_SORTER_FEATURE_SIZE; ++feature) {
         if (!sorter->FeatureExists(feature))
             continue;
-        const OsPtr<char> rules(
-            const_cast<char*>(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_CURRENT, false)));
+        const OsPtr<char> rules(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_CURRENT, false));
         kept.rules[feature] = rules ? rules.get() : "";
     }
     return kept;

@@ -22,7 +22,8 @@ struct BarcodeItem {
     {
         const bool lacks = rule && !rule->children.empty() && rule->Id().empty();
         if (lacks)
-            OsLogError("Couldn't find the <sortmgrid> for the embedded Rule. Rule XML = %s...", rule->children.front().name.c_str());
+            OsLogError("Couldn't find the <sortmgrid> for the embedded Rule. Rule XML = %s...",
+                       rule->children.front().name.c_str());
         return lacks;
     }
 
@@ -66,7 +67,8 @@ EOSSTS CDbSortBarcode::ReadGroup(const DbSortElement& group)
 EOSSTS CDbSortBarcode::Check()
 {
     // The group that is being added may be the one that fills the list.
-    const bool room = !m_groups.IsFull(m_sorter->RangeMax(kBarcodeLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().groupid.empty());
+    const bool room =
+        !m_groups.IsFull(m_sorter->RangeMax(kBarcodeLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().groupid.empty());
     m_userotatedimage.access = m_groups.accesslist = DbSortEnabled(IsEnabled());
     m_groups.accessadd = DbSortEnabled(IsEnabled() && room);
     m_groups.accessmove = DbSortEnabled(IsEnabled() && m_groups.items.size() > 1);
@@ -86,14 +88,16 @@ void CDbSortBarcode::Write(std::string& out, bool report)
     WriteSwitch(out, GetNames().enable, m_enable, report);
     WriteSwitch(out, kBarcodeRotated, m_userotatedimage, report);
     const E_SORTER_REPORTTYPE type = m_sorter->GetReportType();
-    const bool one = report && m_sorter->GetCmdAction() != SORTER_CMD_NONE && (type == SORTER_REPORTTYPE_CHANGES || type == SORTER_REPORTTYPE_COMPLETEITEM);
+    const bool one = report && m_sorter->GetCmdAction() != SORTER_CMD_NONE &&
+                     (type == SORTER_REPORTTYPE_CHANGES || type == SORTER_REPORTTYPE_COMPLETEITEM);
     const size_t count = m_groups.items.size();
     for (size_t position = 0; position < count; ++position) {
         if (one && m_groups.Find(m_sorter->GetEdit().groupid) != position)
             continue;
         DbSortOpen(out, 1, kBarcodeGroup);
         if (report) {
-            DbSortReportItem(m_sorter, out, position, DbSortEnabled(IsEnabled() && position > 0), DbSortEnabled(IsEnabled() && position + 1 < count));
+            DbSortReportItem(m_sorter, out, position, DbSortEnabled(IsEnabled() && position > 0),
+                             DbSortEnabled(IsEnabled() && position + 1 < count));
             m_groups.items[position].Report(out);
         } else {
             m_groups.items[position].Write(out);
@@ -113,7 +117,8 @@ bool CDbSortBarcode::IsChanging(E_SORTER_REPORTCONTEXT level) const
 {
     if (level != SORTER_REPORTCONTEXT_RULE)
         return m_groups.IsChanging();
-    return std::ranges::any_of(m_groups.items, [](const CDbSortBarcodeRuleGroup& group) { return group.rules.IsChanging(); });
+    return std::ranges::any_of(m_groups.items,
+                               [](const CDbSortBarcodeRuleGroup& group) { return group.rules.IsChanging(); });
 }
 
 EOSSTS CDbSortBarcode::BackupRule(const DbSortElement& item)
@@ -125,7 +130,8 @@ EOSSTS CDbSortBarcode::BackupRule(const DbSortElement& item)
     EndChange(level, /*cancel=*/false);
 
     const std::optional<size_t> group = m_groups.Find(named.groupid);
-    const std::optional<size_t> rule = group && named.rule ? m_groups.items[*group].rules.Find(named.rule->Id()) : std::nullopt;
+    const std::optional<size_t> rule =
+        group && named.rule ? m_groups.items[*group].rules.Find(named.rule->Id()) : std::nullopt;
     if (rule && !named.LacksRuleId()) {
         m_groups.items[*group].rules.BeginChange(*rule);
     } else if (group && !named.rule) {

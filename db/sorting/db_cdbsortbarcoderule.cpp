@@ -10,11 +10,14 @@
 
 namespace {
 
-constexpr const char* kCodeTypes[] = {"codabar", "code128", "code3of9", "ean13", "ean8", "interleaved2of5", "upca", "upce", "pdf417", "qrcode", "any1d", "nonedetected"};
+constexpr const char* kCodeTypes[] = {"codabar", "code128", "code3of9", "ean13",  "ean8",  "interleaved2of5",
+                                      "upca",    "upce",    "pdf417",   "qrcode", "any1d", "nonedetected"};
 constexpr const char* kCodeSides[] = {"bothsides", "front", "rear"};
 constexpr const char* kCodeCompareModes[] = {"none", "number", "string"};
-constexpr const char* kCodeNumberModes[] = {"equal", "notequal", "lessthan", "greaterthan", "lessthanequal", "greaterthanequal"};
-constexpr const char* kCodeStringModes[] = {"equal", "notequal", "contains", "startswith", "notstartwith", "endswith", "notendwith"};
+constexpr const char* kCodeNumberModes[] = {"equal",       "notequal",      "lessthan",
+                                            "greaterthan", "lessthanequal", "greaterthanequal"};
+constexpr const char* kCodeStringModes[] = {"equal",        "notequal", "contains",  "startswith",
+                                            "notstartwith", "endswith", "notendwith"};
 constexpr const char* kCodeLengthModes[] = {"any", "equal", "notequal", "lessthan", "greaterthan", "between"};
 constexpr const char* kCodeSearchModes[] = {"horizontal", "vertical", "horizontalandvertical"};
 constexpr const char* kCodeSearchAreas[] = {"entiredocument", "partialdocument"};
@@ -54,14 +57,20 @@ EOSSTS CodeRevert(CDbSortValue& value, const std::string& name, const std::strin
 
 CDbSortBarcodeRule::CDbSortBarcodeRule(CDbSorter* sorter)
     : m_sorter(sorter), m_number("1"), m_string("?"),
-      m_length1(sorter->RangeMin("sortbarcodelength"), sorter->RangeMin("sortbarcodelength"), sorter->RangeMax("sortbarcodelength"), 1), m_length2(m_length1)
+      m_length1(sorter->RangeMin("sortbarcodelength"), sorter->RangeMin("sortbarcodelength"),
+                sorter->RangeMax("sortbarcodelength"), 1),
+      m_length2(m_length1)
 {
     CDatabase* const database = sorter->GetDatabase();
     CDbConfig* const model = database->GetDbConfig();
-    const int height = database->Find(DB_ID_PHYSICALHEIGHTADJUST) ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
-                                                                  : model->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
+    const int height = database->Find(DB_ID_PHYSICALHEIGHTADJUST)
+                           ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
+                           : model->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
     const int width = std::max(height, model->RangeGetMax("sheetwidth", DB_CONFIGTARGET_MODEL));
-    m_region = {{0, 0, width - kCodeSmallestRegion, 12}, {0, 0, height - kCodeSmallestRegion, 12}, {width, kCodeSmallestRegion, width, 12}, {height, kCodeSmallestRegion, height, 12}};
+    m_region = {{0, 0, width - kCodeSmallestRegion, 12},
+                {0, 0, height - kCodeSmallestRegion, 12},
+                {width, kCodeSmallestRegion, width, 12},
+                {height, kCodeSmallestRegion, height, 12}};
 
     // A default that this scanner doesn't have leaves its value empty.
     SetSortBarcodeType("any1d");
@@ -78,7 +87,8 @@ CDbSortBarcodeRule::CDbSortBarcodeRule(CDbSorter* sorter)
 EOSSTS CDbSortBarcodeRule::Read(const DbSortElement& rule)
 {
     for (const DbSortElement& child : rule.children)
-        if (const EOSSTS status = child.name == "barcode" || child.name == "region" ? Read(child) : SetValue(child.name, child.text))
+        if (const EOSSTS status =
+                child.name == "barcode" || child.name == "region" ? Read(child) : SetValue(child.name, child.text))
             return status;
     return OS_STS_SUCCESS;
 }
@@ -283,7 +293,9 @@ void CDbSortBarcodeRule::Report(std::string& out) const
 
 void CDbSortBarcodeRule::ClearModifiedFlags()
 {
-    for (CDbSortValue* const value : std::initializer_list<CDbSortValue*>{&m_type, &m_side, &m_index, &m_comparemode, &m_modenumber, &m_number, &m_modestring, &m_string, &m_lengthmode, &m_length1, &m_length2, &m_searchmode, &m_searcharea})
+    for (CDbSortValue* const value : std::initializer_list<CDbSortValue*>{
+             &m_type, &m_side, &m_index, &m_comparemode, &m_modenumber, &m_number, &m_modestring, &m_string, &m_lengthmode,
+             &m_length1, &m_length2, &m_searchmode, &m_searcharea})
         value->modified = false;
     for (CDbSortRange& edge : m_region)
         edge.modified = false;

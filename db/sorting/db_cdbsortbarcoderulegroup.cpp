@@ -8,7 +8,8 @@ namespace {
 
 constexpr DbSortChoice kGroupDestination = {"sortbarcodepaperdestination", kDbSortTrays};
 constexpr DbSortChoice kGroupFollowingMode = {"sortbarcodefollowingmode", kDbSortFollowingModes};
-constexpr DbSortChoice kGroupFollowingDestination = {"sortbarcodefollowingpaperdestination", kDbSortTrays, kGroupDestination.id};
+constexpr DbSortChoice kGroupFollowingDestination = {"sortbarcodefollowingpaperdestination", kDbSortTrays,
+                                                     kGroupDestination.id};
 constexpr char kGroupCount[] = "sortbarcodefollowingcount";
 constexpr char kGroupLimit[] = "sortbarcoderulecount";
 
@@ -16,7 +17,8 @@ constexpr char kGroupLimit[] = "sortbarcoderulecount";
 
 CDbSortBarcodeRuleGroup::CDbSortBarcodeRuleGroup(CDbSorter* sorter)
     : m_pDbSorter(sorter), m_pSortBarcodePaperDestination(sorter->GetDefaultDestination()),
-      m_pSortBarcodeFollowingCount(sorter->RangeMin(kGroupCount), sorter->RangeMin(kGroupCount), sorter->RangeMax(kGroupCount), 1),
+      m_pSortBarcodeFollowingCount(sorter->RangeMin(kGroupCount), sorter->RangeMin(kGroupCount),
+                                   sorter->RangeMax(kGroupCount), 1),
       m_pSortBarcodeFollowingPaperDestination(m_pSortBarcodePaperDestination)
 {
 }
@@ -73,7 +75,8 @@ EOSSTS CDbSortBarcodeRuleGroup::Validate(bool enabled)
         return OS_STS_FAIL;
 
     // The rule that is being added may be the one that fills the group.
-    const bool adding = m_pDbSorter->IsAdding() && m_pDbSorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE && m_pDbSorter->GetEdit().ruleid.empty();
+    const bool adding = m_pDbSorter->IsAdding() && m_pDbSorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE &&
+                        m_pDbSorter->GetEdit().ruleid.empty();
     rules.accessadd = DbSortEnabled(enabled && (adding || !rules.IsFull(m_pDbSorter->RangeMax(kGroupLimit))));
     rules.accessmove = DB_ACCESS_HIDDEN;
     rules.accesslist = DbSortEnabled(enabled);
@@ -103,7 +106,8 @@ bool CDbSortBarcodeRuleGroup::IsReported(size_t position) const
     const std::string& id = m_pDbSorter->GetEdit().ruleid;
     switch (m_pDbSorter->GetCmdAction()) {
     case SORTER_CMD_SETTINGCHANGED: return rules.Find(id) == position;
-    case SORTER_CMD_ADDBEGIN: return m_pDbSorter->GetReportContext() != SORTER_REPORTCONTEXT_RULE || rules.Find(id) == position;
+    case SORTER_CMD_ADDBEGIN:
+        return m_pDbSorter->GetReportContext() != SORTER_REPORTCONTEXT_RULE || rules.Find(id) == position;
     case SORTER_CMD_CHANGEBEGIN: return id.empty() || rules.Find(id) == position;
     default: return true;
     }

@@ -139,7 +139,8 @@ public:
     bool IsReported(bool modified) const { return modified || m_eReportType != SORTER_REPORTTYPE_CHANGES; }
     void ReportRange(std::string& out, const char* id, const CDbSortRange& range, bool force = false);
     void ReportString(std::string& out, const char* id, const CDbSortString& value);
-    std::string ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value, const DbSortTaken& taken = nullptr);
+    std::string ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value,
+                           const DbSortTaken& taken = nullptr);
     void ReportAccess(std::string& out, int depth, const char* name, EDBACCESS access);
 
 private:

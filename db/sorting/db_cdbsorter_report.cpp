@@ -27,8 +27,8 @@ EDBCONFIGTARGET ChoiceTarget(const DbSortChoice& choice)
 std::vector<const char*> ChoiceValues(CDbConfig* config, const DbSortChoice& choice)
 {
     std::vector<const char*> values;
-    for (const char* value = config ? config->EnumGetFirst(ChoiceList(choice), ChoiceTarget(choice)) : nullptr; value && *value;
-         value = config->EnumGetNext(ChoiceList(choice), value, ChoiceTarget(choice)))
+    for (const char* value = config ? config->EnumGetFirst(ChoiceList(choice), ChoiceTarget(choice)) : nullptr;
+         value && *value; value = config->EnumGetNext(ChoiceList(choice), value, ChoiceTarget(choice)))
         values.push_back(value);
     return values;
 }
@@ -53,7 +53,9 @@ int CDbSorter::RangeMax(const char* id)
 std::string CDbSorter::GetDefaultDestination()
 {
     constexpr char kKey[] = "sorterpaperdestinationdefault";
-    const char* const tray = m_pDatabase->ConfigExists(kKey, DB_CONFIGTARGET_MODEL) ? m_pDatabase->ConfigGetString(kKey, DB_CONFIGTARGET_MODEL) : nullptr;
+    const char* const tray = m_pDatabase->ConfigExists(kKey, DB_CONFIGTARGET_MODEL)
+                                 ? m_pDatabase->ConfigGetString(kKey, DB_CONFIGTARGET_MODEL)
+                                 : nullptr;
     return tray && strlen(tray) <= kChoiceLongestDefault ? tray : "uppertray";
 }
 
@@ -119,7 +121,8 @@ void CDbSorter::ReportString(std::string& out, const char* id, const CDbSortStri
     DbSortClose(out, 1, "reportstring");
 }
 
-std::string CDbSorter::ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value, const DbSortTaken& taken)
+std::string CDbSorter::ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value,
+                                  const DbSortTaken& taken)
 {
     if (!IsReported(value.modified))
         return "";
@@ -134,13 +137,15 @@ std::string CDbSorter::ReportEnum(std::string& out, const DbSortChoice& choice, 
     DbSortWrite(out, 2, "valuecurrent", current);
     DbSortOpen(out, 2, "enumitemlist");
     const std::string label = (choice.model ? "enum_" : "") + std::string(choice.id) + "_";
-    const std::vector<const char*> stored = choice.order.empty() ? ChoiceValues(ConfigOf(choice), choice) : std::vector<const char*>();
+    const std::vector<const char*> stored =
+        choice.order.empty() ? ChoiceValues(ConfigOf(choice), choice) : std::vector<const char*>();
     for (const char* const item : choice.order.empty() ? stored : choice.order) {
         if (!ValidateEnum(choice, item) || (taken && taken(item)))
             continue;
         DbSortOpen(out, 3, "enumitem");
         DbSortWrite(out, 4, "value", item);
-        DbSortWrite(out, 4, "text", "<![CDATA[" + std::string(m_pDatabase->LabelGet((label + item).c_str(), "???", -1)) + "]]>");
+        DbSortWrite(out, 4, "text",
+                    "<![CDATA[" + std::string(m_pDatabase->LabelGet((label + item).c_str(), "???", -1)) + "]]>");
         DbSortClose(out, 3, "enumitem");
     }
     DbSortClose(out, 2, "enumitemlist");

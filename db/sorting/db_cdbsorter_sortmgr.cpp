@@ -39,7 +39,8 @@ const CDbSorter::Command CDbSorter::kCommands[] = {
     {"sortmgrdelete", SORTER_CMD_DELETE, SORTER_REPORTTYPE_COMPLETELIST, true, true, &CDbSorter::RunDelete},
     {"sortmgrmoveup", SORTER_CMD_MOVEUP, SORTER_REPORTTYPE_COMPLETELIST, true, true, &CDbSorter::RunMove},
     {"sortmgrmovedown", SORTER_CMD_MOVEDOWN, SORTER_REPORTTYPE_COMPLETELIST, true, true, &CDbSorter::RunMove},
-    {"sortmgrsettingchanged", SORTER_CMD_SETTINGCHANGED, SORTER_REPORTTYPE_CHANGES, false, false, &CDbSorter::RunSettingChanged},
+    {"sortmgrsettingchanged", SORTER_CMD_SETTINGCHANGED, SORTER_REPORTTYPE_CHANGES, false, false,
+     &CDbSorter::RunSettingChanged},
 };
 
 const char* CDbSorter::GetReportTypeWord() const
@@ -104,7 +105,8 @@ bool CDbSorter::Prepare(const Command& command, Request& request)
         std::erase_if(request.named, [](int feature) { return feature != DB_SORTER_FEATURE_BARCODE; });
     if (command.action == SORTER_CMD_GET)
         return true;
-    if (request.text.empty() || request.text.find(std::string("<") + command.element + "></" + command.element + ">") != request.text.npos) {
+    if (request.text.empty() ||
+        request.text.find(std::string("<") + command.element + "></" + command.element + ">") != request.text.npos) {
         OsLogSerious("OsXmlGetContent failed...");
         return false;
     }
@@ -114,7 +116,8 @@ bool CDbSorter::Prepare(const Command& command, Request& request)
         return true;
 
     if (request.named.size() != 1) {
-        OsLogError("Illegal XML encountered for <%s>. Only 1 feature allowed...", command.run == &CDbSorter::RunMove ? "sortmgrmovexxx" : command.element);
+        OsLogError("Illegal XML encountered for <%s>. Only 1 feature allowed...",
+                   command.run == &CDbSorter::RunMove ? "sortmgrmovexxx" : command.element);
         return false;
     }
     const DbSortNames& names = kDbSortNames[request.named.front() - 1];
@@ -217,12 +220,14 @@ CDbSorter::Reply CDbSorter::RunEnd(const Request& request)
 
 CDbSorter::Reply CDbSorter::RunDelete(const Request& request)
 {
-    return Report(request, request.cancel ? OS_STS_SUCCESS : (*request.feature)->DeleteRuleOrGroup(request.item), "Error deleting Rule/Group -");
+    return Report(request, request.cancel ? OS_STS_SUCCESS : (*request.feature)->DeleteRuleOrGroup(request.item),
+                  "Error deleting Rule/Group -");
 }
 
 CDbSorter::Reply CDbSorter::RunMove(const Request& request)
 {
-    return Report(request, request.cancel ? OS_STS_SUCCESS : (*request.feature)->MoveRuleGroup(request.item, m_eCmdAction), "Error Moving Rule Group -");
+    return Report(request, request.cancel ? OS_STS_SUCCESS : (*request.feature)->MoveRuleGroup(request.item, m_eCmdAction),
+                  "Error Moving Rule Group -");
 }
 
 CDbSorter::Reply CDbSorter::RunSettingChanged(const Request& request)

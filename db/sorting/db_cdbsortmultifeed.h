@@ -6,7 +6,10 @@
 class CDbSortMultifeed final : public CDbSortFeature {
 public:
     explicit CDbSortMultifeed(CDbSorter* sorter)
-        : CDbSortFeature(sorter, DB_SORTER_FEATURE_MULTIFEED), m_destination(sorter->GetDefaultDestination(), DB_ACCESS_DISABLED) {}
+        : CDbSortFeature(sorter, DB_SORTER_FEATURE_MULTIFEED),
+          m_destination(sorter->GetDefaultDestination(), DB_ACCESS_DISABLED)
+    {
+    }
 
     std::unique_ptr<CDbSortFeature> Copy() const override { return std::make_unique<CDbSortMultifeed>(*this); }
     void ClearModifiedFlags() override { m_enable.modified = m_destination.modified = false; }

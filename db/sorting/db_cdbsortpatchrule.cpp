@@ -8,12 +8,15 @@
 
 namespace {
 
-constexpr const char* kPatchTypes[] = {"patchtransfer", "patchtype1", "patchtype2", "patchtype3", "patchtype4", "patchtype6", "patchtype10", "patchtype11", "patchtype12", "patchtype13", "patchtype14", "patchtype15", "all"};
+constexpr const char* kPatchTypes[] = {"patchtransfer", "patchtype1",  "patchtype2",  "patchtype3",  "patchtype4",
+                                       "patchtype6",    "patchtype10", "patchtype11", "patchtype12", "patchtype13",
+                                       "patchtype14",   "patchtype15", "all"};
 constexpr DbSortChoice kPatchType = {"sortpatchtype", kPatchTypes};
 constexpr DbSortChoice kPatchDeleteImage = {"sortpatchdeleteimage"};
 constexpr DbSortChoice kPatchDestination = {"sortpatchpaperdestination", kDbSortTrays};
 constexpr DbSortChoice kPatchFollowingMode = {"sortpatchfollowingmode", kDbSortFollowingModes};
-constexpr DbSortChoice kPatchFollowingDestination = {"sortpatchfollowingpaperdestination", kDbSortTrays, kPatchDestination.id};
+constexpr DbSortChoice kPatchFollowingDestination = {"sortpatchfollowingpaperdestination", kDbSortTrays,
+                                                     kPatchDestination.id};
 constexpr char kPatchCount[] = "sortpatchfollowingcount";
 
 }  // namespace
@@ -40,7 +43,8 @@ EOSSTS CDbSortPatchRule::Read(const DbSortElement& rule, const CDbSortPatchRule*
     for (const auto& [name, text, children] : rule.children) {
         if (name == kPatchType.id) {
             m_pSortPatchType.SetCurrentString(text);
-            m_pSortPatchFollowingMode.modified = m_pSortPatchFollowingCount.modified = m_followingdestination.modified = true;
+            m_pSortPatchFollowingMode.modified = m_pSortPatchFollowingCount.modified = m_followingdestination.modified =
+                true;
         } else if (name == kPatchDeleteImage.id) {
             m_pSortPatchDeleteImage.SetCurrentString(text);
         } else if (name == kPatchDestination.id) {
@@ -51,7 +55,8 @@ EOSSTS CDbSortPatchRule::Read(const DbSortElement& rule, const CDbSortPatchRule*
             m_followingdestination.SetCurrentString(text);
         } else if (name == kPatchCount) {
             const std::optional<int> count = DbSortNumber(text);
-            if (!count || !m_pSortPatchFollowingCount.SetCurrentConstraints(*count, m_sorter->RangeMin(kPatchCount), m_sorter->RangeMax(kPatchCount)))
+            if (!count || !m_pSortPatchFollowingCount.SetCurrentConstraints(*count, m_sorter->RangeMin(kPatchCount),
+                                                                            m_sorter->RangeMax(kPatchCount)))
                 return OS_STS_FAIL;
         }
     }
@@ -62,7 +67,8 @@ EOSSTS CDbSortPatchRule::Validate(bool enabled)
 {
     if (!m_sorter->ValidateChoice(kPatchType, m_pSortPatchType) ||
         m_sorter->ValidateTrueFalse(kPatchDeleteImage.id, m_pSortPatchDeleteImage.GetCurrentString()) != OS_STS_SUCCESS ||
-        !m_sorter->ValidateChoice(kPatchDestination, m_destination) || !m_sorter->ValidateChoice(kPatchFollowingMode, m_pSortPatchFollowingMode) ||
+        !m_sorter->ValidateChoice(kPatchDestination, m_destination) ||
+        !m_sorter->ValidateChoice(kPatchFollowingMode, m_pSortPatchFollowingMode) ||
         !m_sorter->ValidateChoice(kPatchFollowingDestination, m_followingdestination))
         return OS_STS_FAIL;
     m_pSortPatchFollowingCount.SetLimits(m_sorter->RangeMin(kPatchCount), m_sorter->RangeMax(kPatchCount));

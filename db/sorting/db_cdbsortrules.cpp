@@ -38,7 +38,8 @@ template <class Rule>
 EOSSTS CDbSortRules<Rule>::Check()
 {
     // The rule that is being added may be the one that fills the list.
-    const bool room = !m_rules.IsFull(m_sorter->RangeMax(Rule::kLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().ruleid.empty());
+    const bool room =
+        !m_rules.IsFull(m_sorter->RangeMax(Rule::kLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().ruleid.empty());
     m_rules.accessadd = DbSortEnabled(IsEnabled() && room);
     m_rules.accessmove = DB_ACCESS_HIDDEN;
     m_rules.accesslist = DbSortEnabled(IsEnabled() && !m_rules.items.empty());
@@ -58,7 +59,8 @@ bool CDbSortRules<Rule>::IsReported(size_t position) const
     const E_SORTER_REPORTTYPE type = m_sorter->GetReportType();
     if (type == SORTER_REPORTTYPE_COMPLETEITEM && edit.action == SORTER_CMD_CHANGEBEGIN)
         return DbSortPosition(edit.ruleid) == position;
-    const bool added = type == SORTER_REPORTTYPE_COMPLETEITEM && m_sorter->IsAdding() && m_sorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE;
+    const bool added = type == SORTER_REPORTTYPE_COMPLETEITEM && m_sorter->IsAdding() &&
+                       m_sorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE;
     return (type != SORTER_REPORTTYPE_CHANGES && !added) || m_rules.Find(edit.ruleid) == position;
 }
 
@@ -69,13 +71,15 @@ void CDbSortRules<Rule>::Write(std::string& out, bool report)
         m_rules.ReportAccess(m_sorter, out, 1);
     WriteSwitch(out, GetNames().enable, m_enable, report);
     const E_SORTER_CMD_ACTION command = m_sorter->GetCmdAction();
-    const bool editing = command == SORTER_CMD_ADDBEGIN || command == SORTER_CMD_CHANGEBEGIN || command == SORTER_CMD_SETTINGCHANGED;
+    const bool editing =
+        command == SORTER_CMD_ADDBEGIN || command == SORTER_CMD_CHANGEBEGIN || command == SORTER_CMD_SETTINGCHANGED;
     for (size_t position = 0; position < m_rules.items.size(); ++position) {
         if (report && !IsReported(position))
             continue;
         Rule& rule = m_rules.items[position];
         const DbSortTaken taken = [&](std::string_view value) {
-            return std::ranges::any_of(m_rules.items, [&](const Rule& other) { return &other != &rule && other.GetKey() == value; });
+            return std::ranges::any_of(m_rules.items,
+                                       [&](const Rule& other) { return &other != &rule && other.GetKey() == value; });
         };
         DbSortOpen(out, 1, Rule::kElement);
         if (report) {

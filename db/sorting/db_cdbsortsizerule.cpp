@@ -119,7 +119,8 @@ EOSSTS CDbSortSizeRule::Validate(bool enabled)
         length->Snap();
     }
     if (m_mode == "between" && m_length2.GetCurrent() < m_length1.GetCurrent()) {
-        OsLogError("'sortsizelength2' (%d) must be greater than 'sortsizelength1' (%d)...", m_length2.GetCurrent(), m_length1.GetCurrent());
+        OsLogError("'sortsizelength2' (%d) must be greater than 'sortsizelength1' (%d)...", m_length2.GetCurrent(),
+                   m_length1.GetCurrent());
         return OS_STS_FAIL;
     }
     m_destination.access = m_mode.access = m_length1.access = DbSortShown(enabled);

@@ -61,7 +61,9 @@ void CDbSortRange::Snap()
 bool CDbSortRange::SetCurrentConstraints(int current, int min, int max)
 {
     if (current < min || current > max) {
-        OsLogError("%s", min > max ? "min is greater than max..." : current < min ? "current is less than minimum..." : "current is greater than maximum...");
+        OsLogError("%s", min > max       ? "min is greater than max..."
+                         : current < min ? "current is less than minimum..."
+                                         : "current is greater than maximum...");
         OsLogError("SetCurrentConstraints() failed...<%d>", 13);
         return false;
     }
@@ -114,7 +116,8 @@ std::optional<int> DbSortNumber(const std::string& text)
         return std::nullopt;
     }
     int number = 0;
-    return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc::result_out_of_range ? INT_MAX : number;
+    return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc::result_out_of_range ? INT_MAX
+                                                                                                                : number;
 }
 
 std::string DbSortId(size_t position)

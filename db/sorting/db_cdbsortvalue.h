@@ -17,7 +17,10 @@ struct CDbSortValue {
 
 class CDbSortString : public CDbSortValue {
 public:
-    explicit CDbSortString(std::string text = "", EDBACCESS initial = DB_ACCESS_UNDEFINED) : CDbSortValue{initial, true}, m_text(std::move(text)) {}
+    explicit CDbSortString(std::string text = "", EDBACCESS initial = DB_ACCESS_UNDEFINED)
+        : CDbSortValue{initial, true}, m_text(std::move(text))
+    {
+    }
 
     const std::string& GetCurrentString() const { return m_text; }
     void SetCurrentString(std::string text);

@@ -72,7 +72,8 @@ std::string CDevData::PackSortRules(CDatabase* database)
     const OsPtr<uint8_t> packed(bytes);
     std::string text((size + 2) / 3 * 4 + 1, '\0');
     int length = 0;
-    if (!packed || COsMem::ConvertToBase64(text.data(), static_cast<int>(text.size()), &length, bytes, static_cast<int>(size), false) != OS_STS_SUCCESS) {
+    if (!packed || COsMem::ConvertToBase64(text.data(), static_cast<int>(text.size()), &length, bytes,
+                                           static_cast<int>(size), false) != OS_STS_SUCCESS) {
         OsLogError("The sorting rules can't be packed for the history...");
         return "";
     }
@@ -96,7 +97,8 @@ EOSSTS CDevData::CreateScanHistory(EDBID_FIRMWARE firmware, CDatabase* database,
     const DevDataLock lock(database, firmware);
     if (!lock)
         return OS_STS_LOCKED;
-    return COsFile::WriteFile(DevDataPath(database, firmware, "scanhistory.xml").c_str(), line.c_str(), false, false, -1, 0, true);
+    return COsFile::WriteFile(DevDataPath(database, firmware, "scanhistory.xml").c_str(), line.c_str(), false, false, -1, 0,
+                              true);
 }
 
 EOSSTS CDevData::UnpackScanHistory(const char* file, const char* out, const OsTimeRecord* since)

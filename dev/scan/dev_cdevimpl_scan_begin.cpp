@@ -6,6 +6,7 @@
 
 #include "db/core/db_cfg.h"
 #include "db/core/db_simulate.h"
+#include "dev/data/dev_cdevdata.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
@@ -14,7 +15,6 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/image/os_cosimage.h"
-#include "dev/data/dev_cdevdata.h"
 
 namespace {
 

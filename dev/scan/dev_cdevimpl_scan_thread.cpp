@@ -262,7 +262,8 @@ void DevScanRun::Record(EDEVSTS outcome)
         return;
     m_pod.devdata->IncrementAccumulators(m_firmware, true, m_multifeeds, true, outcome == DEV_STS_PAPERJAM, true, othererror,
                                          &m_database);
-    m_pod.devdata->CreateScanHistory(m_firmware, &m_database, outcome, &m_start, m_multifeeds, images, pages, m_scan.sortrules);
+    m_pod.devdata->CreateScanHistory(m_firmware, &m_database, outcome, &m_start, m_multifeeds, images, pages,
+                                     m_scan.sortrules);
 }
 
 void* CDevImpl::OsThreadProcScanThread(void* thread)

@@ -220,17 +220,34 @@ int CDrvGuiImpl::DispatcherGetSorter(COsXml*, long long reply)
         OsLogDebug("gui>>> m_blGuiStopping detected, aborting DispatcherGetSorter...");
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     }
-    const OsPtr<char> rules(const_cast<char*>(m_database->SorterGetXml(DB_SORTER_FEATURES_ALL, true)));
+    const OsPtr<char> rules(m_database->SorterGetXml(DB_SORTER_FEATURES_ALL, true));
     return Answer(reply, DRV_STS_SUCCESS, [&] {
         AddSorterDataToDispatcher(rules.get(), "completelist");
         CmdReportProfileItem();
     });
 }
 
-// No model has a sorter yet.
-int CDrvGuiImpl::DispatcherSortmgrSend(COsXml*, long long reply)
+int CDrvGuiImpl::DispatcherSortmgrSend(COsXml* request, long long reply)
 {
-    return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
+    CDbSorter* const sorter = m_database->GetDbSorter();
+    std::string content(kDbSorterMaxBytes, '\0');
+    if (!sorter || request->NodeGetContent(content.data(), static_cast<int>(content.size())) != OS_STS_SUCCESS)
+        return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
+    sorter->ResetReplyStatus();
+    const OsPtr<char> report(sorter->ProcessSortmgrSend(content.c_str()));
+    const bool refused = sorter->GetReplyStatus() == DB_SORTER_REPLY_BADVALUE;
+    const char* const type = sorter->GetReportTypeWord();
+    sorter->ResetReplyStatus();
+    if (!report)
+        return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
+    return Answer(reply, refused ? DRV_STS_BADVALUE : DRV_STS_SUCCESS, [&] {
+        CmdReportProfileItem();
+        AddSorterDataToDispatcher(report.get(), type);
+    });
 }
 
-void CDrvGuiImpl::CancelSorterEdit() {}
+void CDrvGuiImpl::CancelSorterEdit()
+{
+    if (CDbSorter* const sorter = m_database->GetDbSorter())
+        sorter->CancelEdit();
+}

@@ -300,9 +300,7 @@ int CDrvGuiImpl::DispatcherQuerySupport(COsXml*, long long reply)
         ReportStampFormats();
     if (CDbSorter* const sorter = m_database->GetDbSorter())
         for (int feature = DB_SORTER_FEATURE_BARCODE; feature <= DB_SORTER_FEATURE_SIZE; ++feature)
-            out.Add(OsPtr<char>(const_cast<char*>(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature),
-                                                              DB_SORTER_DATATYPE_INQUIRY, false)))
-                        .get());
+            out.Add(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_INQUIRY));
     out.Number("profilemax", kGuiProfileMax);
     out.Number("profileconfig", CDbProfileList::CheckConfig(DB_PROFILECONFIG_ALL));
     if (g_poslocale)

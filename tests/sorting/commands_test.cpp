@@ -56,10 +56,14 @@ public:
     static std::string SetRules(const std::string& rules) { return Set(rules.substr(1, rules.find('>') - 1), rules); }
     static void SetAll(int groups = 2, int rules = 2, int patches = 3)
     {
-        for (const std::string& one : {OsTestBarcodeRules(groups, rules), OsTestMultifeedRule(), OsTestPatchRules(patches), OsTestSizeRules()})
+        for (const std::string& one :
+             {OsTestBarcodeRules(groups, rules), OsTestMultifeedRule(), OsTestPatchRules(patches), OsTestSizeRules()})
             EXPECT_EQ(SetRules(one), "success") << one;
     }
-    static std::string Edit(const std::string& command, const std::string& content) { return Status("sortmgrsend", Tag("sortmgr" + command, content)); }
+    static std::string Edit(const std::string& command, const std::string& content)
+    {
+        return Status("sortmgrsend", Tag("sortmgr" + command, content));
+    }
     static std::string State() { return Element(Send("get", "<id>profileitem</id>"), "profilestate"); }
 
     // The rules that a scan hands to the scanner before its set-up ends.
@@ -99,7 +103,9 @@ TEST_F(Sorting, RulesReachTheScannerAndTheHistory)
     const std::string text = Element(history.substr(history.rfind("<scan>")), "sorter");
     std::vector<uint8_t> packed(text.size());
     int size = 0;
-    ASSERT_EQ(COsMem::ConvertFromBase64(packed.data(), static_cast<int>(packed.size()), &size, text.data(), static_cast<int>(text.size())), 0);
+    ASSERT_EQ(COsMem::ConvertFromBase64(packed.data(), static_cast<int>(packed.size()), &size, text.data(),
+                                        static_cast<int>(text.size())),
+              0);
     char* unpacked = nullptr;
     ASSERT_TRUE(COsXml::Unpack(&unpacked, packed.data(), static_cast<size_t>(size), "sortmgr\0", 0));
     EXPECT_EQ(SortOneLine(OsPtr<char>(unpacked).get()), Tag("sorter", sent));
@@ -121,7 +127,8 @@ TEST_F(Sorting, ScannerWithoutTraysGetsNoRules)
     EXPECT_EQ(SetRules(OsTestPatchRules(1)), "notavailable");
     EXPECT_EQ(Status("get", "<id>sortpatchconfig</id>"), "fail");
     EXPECT_EQ(Sent("sheet\n"), "");
-    EXPECT_THAT(OsTestInstallation::Read(installation.Var("/zor_pilvo/data/12345678/scanhistory.xml")), Not(HasSubstr("sorter")));
+    EXPECT_THAT(OsTestInstallation::Read(installation.Var("/zor_pilvo/data/12345678/scanhistory.xml")),
+                Not(HasSubstr("sorter")));
 }
 
 TEST_F(Sorting, MissingFeatureLeavesTheOthersWorking)
@@ -139,7 +146,8 @@ TEST_F(Sorting, EditsOfFullListsHitWhatTheyName)
 {
     Open(kScript);
     SetAll(12, 1, 12);
-    const std::string rule = Tag("sortbarcoderule", Tag("sortbarcodecomparemode", "string") + Tag("sortbarcodecomparestring", "new"));
+    const std::string rule =
+        Tag("sortbarcoderule", Tag("sortbarcodecomparemode", "string") + Tag("sortbarcodecomparestring", "new"));
     const std::string tray = Tag("sortpatchpaperdestination", "uppertray");
     const struct {
         const char* command;
@@ -164,7 +172,8 @@ TEST_F(Sorting, EditsOfFullListsHitWhatTheyName)
         {"settingchanged", SortPatch("b", tray)},
         {"changeend", kCancel + SortPatch("b")},
         {"delete", kCancel + SortPatch("1")},
-        {"settingchanged", Tag("sortbarcodeconfig", Tag("sortbarcodeuserotatedimage", "true")) + Tag("sortsizeconfig", Tag("sortsizeenable", "false"))},
+        {"settingchanged", Tag("sortbarcodeconfig", Tag("sortbarcodeuserotatedimage", "true")) +
+                               Tag("sortsizeconfig", Tag("sortsizeenable", "false"))},
     };
     for (const auto& step : steps)
         EXPECT_EQ(Edit(step.command, step.content), step.status) << step.command << step.content;
@@ -176,13 +185,16 @@ TEST_F(Sorting, EditsOfFullListsHitWhatTheyName)
     EXPECT_EQ(SortValues(sent, "sortbarcodeuserotatedimage") + SortValues(sent, "sortsizeenable"), "true false ");
     const std::string shown = Send("sortmgrsend", Tag("sortmgrget", Tag("sortbarcodeconfig", "")));
     EXPECT_EQ(Element(shown, "sortmgrreporttype"), "completelist");
-    EXPECT_EQ(SortEach(SortOneLine(shown), "<id>sortbarcodecomparestring</id><access>enabled</access><valuecurrent><![CDATA[", "]]>"), strings);
+    EXPECT_EQ(SortEach(SortOneLine(shown),
+                       "<id>sortbarcodecomparestring</id><access>enabled</access><valuecurrent><![CDATA[", "]]>"),
+              strings);
 }
 
 TEST(SortingProfile, KeepsTheRulesForAnotherProcess)
 {
     SortFrontEnd application;
-    const std::string markup = Tag("sortbarcoderule", Tag("sortmgrid", "0") + Tag("sortbarcodecomparestring", "<![CDATA[a<b&c]]>"));
+    const std::string markup =
+        Tag("sortbarcoderule", Tag("sortmgrid", "0") + Tag("sortbarcodecomparestring", "<![CDATA[a<b&c]]>"));
     const std::string file = application.installation.Var("/sent");
     OsTestProcess first([&] {
         application.Open(SortFrontEnd::kScript);
@@ -244,7 +256,8 @@ TEST_F(Sorting, BadRequestsChangeNothing)
         Tag("sortmultifeedconfig", Tag("sortmultifeedpaperdestination", "<![CDATA[<x>]]>")),
         Tag("sortsizeconfig", Tag("sortsizeenable", "<![CDATA[<x>]]>")),
     };
-    std::vector<std::string> requests = {"", "<sortmgrset><sortpatchconfig><a></sortpatchconfig></sortmgrset>",
+    std::vector<std::string> requests = {"",
+                                         "<sortmgrset><sortpatchconfig><a></sortpatchconfig></sortmgrset>",
                                          Tag("sortmgrexplode", SortPatch("0")),
                                          Tag("sortmgrdelete", SortGroup("0") + SortPatch("0")),
                                          Tag("sortmgrmoveup", SortGroup("0")),
