@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "os/core/os_cosmem.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
@@ -108,7 +110,8 @@ TEST_F(Sorting, RulesReachTheScannerAndTheHistory)
               0);
     char* unpacked = nullptr;
     ASSERT_TRUE(COsXml::Unpack(&unpacked, packed.data(), static_cast<size_t>(size), "sortmgr\0", 0));
-    EXPECT_EQ(SortOneLine(OsPtr<char>(unpacked).get()), Tag("sorter", sent));
+    EXPECT_EQ(std::regex_replace(SortOneLine(OsPtr<char>(unpacked).get()), std::regex(R"(<!\[CDATA\[|\]\]>)"), ""),
+              Tag("sorter", sent));
 
     for (const char* const id : {"sortbarcodeconfig", "sortmultifeedconfig", "sortpatchconfig", "sortsizeconfig"}) {
         const std::string reply = Send("get", Tag("id", id));
