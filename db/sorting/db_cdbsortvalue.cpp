@@ -31,6 +31,17 @@ void SortReadElement(COsXml& xml, DbSortElement& element, int depth)
     element.text.resize(strlen(element.text.c_str()));
 }
 
+// A compare string may hold any tag.
+size_t SortFindTag(std::string_view text, const std::string& tag, size_t from)
+{
+    for (size_t at = text.find('<', from); at != text.npos; at = text.find('<', at)) {
+        if (text.substr(at).starts_with(tag))
+            return at;
+        at = text.substr(at).starts_with("<![CDATA[") ? text.find("]]>", at) : at + 1;
+    }
+    return text.npos;
+}
+
 }  // namespace
 
 void CDbSortString::SetCurrentString(std::string text)
@@ -98,8 +109,8 @@ std::string DbSortElement::Id() const
 
 std::string DbSortBlock(std::string_view text, const std::string& name)
 {
-    const size_t begin = text.find("<" + name + ">");
-    const size_t end = text.find("</" + name + ">", begin);
+    const size_t begin = SortFindTag(text, "<" + name + ">", 0);
+    const size_t end = SortFindTag(text, "</" + name + ">", begin);
     return end == text.npos ? "" : std::string(text.substr(begin, end + name.size() + 3 - begin));
 }
 

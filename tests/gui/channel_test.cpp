@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "tests/support/driver/frontend.h"
+#include "tests/support/driver/sortrules.h"
 #include "tests/support/driver/window.h"
 
 namespace {
@@ -118,6 +119,30 @@ TEST_F(Channel, PreviewsAndAsksBeforeItRefreshes)
 
     window.Tell("post <setvalue><id>contrast</id><value>6</value></setvalue>\nanswer no");
     window.Await("<imagesize>0</imagesize>");
+}
+
+TEST_F(Channel, SortingRulesStayOnlyAfterOk)
+{
+    Open("inquiry everything\n");
+    const auto edit = [&](const std::string& command, const std::string& rules) {
+        return window.Status("sortmgrsend", OsTestTag(command, rules));
+    };
+    for (const std::string end : {"requestok", "requestcancel", "kill"}) {
+        SCOPED_TRACE(end);
+        ShowAgain();
+        EXPECT_EQ(edit("sortmgrset", OsTestPatchRules(13)), "badvalue");
+        EXPECT_EQ(edit("sortmgrset", OsTestPatchRules(end == "requestok" ? 1 : 3)), "success");
+        EXPECT_EQ(edit("sortmgraddbegin", "<sortpatchconfig><sortpatchrule></sortpatchrule></sortpatchconfig>"), "success");
+        if (end == "kill")
+            window.Tell(end);
+        else
+            EXPECT_EQ(window.Status(end), "success");
+        EXPECT_EQ(Event("uibutton"), end == "requestok" ? "ok" : "cancel");
+        EXPECT_EQ(Status("uiend"), "success");
+        const std::string rules = Send("get", "<id>sortpatchconfig</id>");
+        EXPECT_TRUE(Has(rules, "<sortmgrid>0<"));
+        EXPECT_FALSE(Has(rules, "<sortmgrid>1<"));
+    }
 }
 
 TEST_F(Channel, CancelsASlowPreview)

@@ -196,8 +196,8 @@ TEST_F(Sorting, EditsOfFullListsHitWhatTheyName)
 TEST(SortingProfile, KeepsTheRulesForAnotherProcess)
 {
     SortFrontEnd application;
-    const std::string markup =
-        Tag("sortbarcoderule", Tag("sortmgrid", "0") + Tag("sortbarcodecomparestring", "<![CDATA[a<b&c]]>"));
+    const std::string markup = Tag(
+        "sortbarcoderule", Tag("sortmgrid", "0") + Tag("sortbarcodecomparestring", "<![CDATA[a&</sortbarcodeconfig>]]>"));
     const std::string file = application.installation.Var("/sent");
     OsTestProcess first([&] {
         application.Open(SortFrontEnd::kScript);
@@ -214,7 +214,7 @@ TEST(SortingProfile, KeepsTheRulesForAnotherProcess)
     first.Go();
     ASSERT_EQ(first.Wait(), 0);
     const std::string saved = OsTestInstallation::Read(file);
-    EXPECT_THAT(saved, testing::AllOf(HasSubstr("a<b&c"), HasSubstr("g11r11")));
+    EXPECT_THAT(saved, testing::AllOf(HasSubstr("a&</sortbarcodeconfig>"), HasSubstr("g11r11")));
 
     application.Open(SortFrontEnd::kScript);
     ASSERT_EQ(application.Set("profile", "A"), "success");
