@@ -20,7 +20,7 @@ struct Receiver {
     {
         std::string commands;
         for (const std::string& document : documents) {
-            const size_t begin = document.find("\t<") + 2;
+            const size_t begin = document.find('<', document.find("<task") + 1) + 1;
             const std::string command = document.substr(begin, document.find('>', begin) - begin);
             commands += (commands.empty() ? "" : " ") + command;
             const std::string subject = command == "createcamera" ? "<cameraid>" : "<windowid>";
@@ -57,14 +57,17 @@ TEST_F(DeviceSettings, SpeakOfTheImagesThatAreWanted)
     } cases[] = {
         {"everything",
          {"inputdocument=twosided"},
-         "setconfig stampconfig createcamera:front createcamera:rear windowadd:window_004 windowadd:window_005 "
+         "setconfig sortbarcodeconfig sortmultifeedconfig sortpatchconfig sortsizeconfig "
+         "stampconfig createcamera:front createcamera:rear windowadd:window_004 windowadd:window_005 "
          "setwindoworder:window_004:window_005"},
         {"everything",
          {"inputdocument=onesidedfront", "frontbitonal.autocolorcontent=low"},  // the scanner chooses the image
-         "setconfig stampconfig createcamera:front windowadd:window_002 windowadd:window_004 setwindoworder:window_002:window_004"},
+         "setconfig sortbarcodeconfig sortmultifeedconfig sortpatchconfig sortsizeconfig "
+         "stampconfig createcamera:front windowadd:window_002 windowadd:window_004 setwindoworder:window_002:window_004"},
         {"everything -stamp +modeldirectoryflatbed",
          {"papersource=flatbed"},  // each module has its own settings
-         "setconfig setconfig createcamera:flatbed windowadd:window_004 setwindoworder:window_004"},
+         "setconfig setconfig sortbarcodeconfig sortmultifeedconfig sortpatchconfig sortsizeconfig "
+         "createcamera:flatbed windowadd:window_004 setwindoworder:window_004"},
     };
     for (const auto& scan : cases) {
         OsTestDatabase database(scan.scanner);
@@ -99,8 +102,9 @@ TEST_F(DeviceSettings, EndWithTheFirstThatTheScannerRefuses)
         EDBSTS result;
         size_t documents;
     } cases[] = {{"setconfig", OS_STS_OFFLINE, kOffline, 1},
-                 {"stampconfig", OS_STS_FAIL, 1, 3},
-                 {"createcamera", OS_STS_OFFLINE, 1, 4}};
+                 {"sortpatchconfig", OS_STS_OFFLINE, kOffline, 5},
+                 {"stampconfig", OS_STS_FAIL, 1, 7},
+                 {"createcamera", OS_STS_OFFLINE, 1, 8}};
     for (const auto& refusal : cases) {
         Receiver receiver{{}, refusal.refused, refusal.status};
         EXPECT_EQ(database->MakeXmlAll(nullptr, Take, &receiver), refusal.result) << refusal.refused;
