@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_services.h"
 #include "os/core/os_guards.h"
 #include "os/usb/os_cosdevicelist.h"
@@ -55,7 +56,7 @@ BENCHMARK(PollPnpList);
 
 void PollPlainReadAndLocks(benchmark::State& state)
 {
-    const OsDescriptor descriptor(open(OsUsbPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(), O_RDWR | O_CLOEXEC));
+    const OsDescriptor descriptor(open(OsCfgPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(), O_RDWR | O_CLOEXEC));
     std::vector<char> bytes((kPnpBenchEntries + 1) * kPnpBenchStride);
     for (auto _ : state) {
         benchmark::DoNotOptimize(pread(descriptor.Get(), bytes.data(), bytes.size(), 0));

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -33,7 +34,7 @@ uint32_t ConfiguredMask()
 {
     auto mask = static_cast<uint32_t>(COsCfg::GetEnvLong("ZOR_MONITORMASK", 0));
     if (mask == 0)
-        mask = static_cast<uint32_t>(OsUsbSetting(OS_CFGTAG_FORCEMONITORMASK));
+        mask = static_cast<uint32_t>(OsCfgNumber(OS_CFGTAG_FORCEMONITORMASK));
     if (mask == kMaskDefault)
         mask = DefaultMask();
     if (mask & OS_MONITORMASK_FORCED) {
@@ -108,7 +109,7 @@ COsMonitor::COsMonitor(EOSUSBMONITORMODE mode, const char* filter, const char* n
     char folder[512] = "";
     COsCfg::GetEnv("ZOR_MONITORFOLDER", "", sizeof folder, folder);
     if (!*folder) {
-        m_record->filtersfolder = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS);
+        m_record->filtersfolder = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS);
         m_record->legacyfiltersfolder = std::string(OsCfgSetting(OS_CFGTAG_ROOTCOMMONDIRECTORYLEGACY)) + "/velmond/filters";
     }
 
@@ -143,7 +144,7 @@ bool COsMonitor::ConstructPairing(const char* filter)
         OsLogError("usbpnp>>> FilterAdd failed...");
         return false;
     }
-    COsFile::Delete(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_NET).c_str(), OS_FILETYPE_FILE);
+    COsFile::Delete(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_NET).c_str(), OS_FILETYPE_FILE);
     return true;
 }
 
@@ -245,7 +246,7 @@ bool COsMonitor::StartFollower()
     OsMonitorRecord& record = *m_record;
     StopFollowers(record);
     if (OsIsServiceProgram() && Adopt(record.eventswatch, OsNew<COsFile>()))
-        record.eventswatch->MonitorStart("events", OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "*.events",
+        record.eventswatch->MonitorStart("events", OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "*.events",
                                          EventStartProgramLaunchpad, this, OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN);
 
     if (record.newpnplist) {

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -101,7 +102,7 @@ COsDeviceList* SnapshotOfNetList(OsMonitorRecord& record, EOSUSBWIRE wire)
         OsLogDebug("usbpnp>>> velmond is offline...");
         return nullptr;
     }
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST);
+    const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST);
     std::string text;
     if (const EOSSTS read = OsUsbReadList(path, kCacheReadMs, text))
         OsLogDebug("usbpnp>>> OsFileReadFile failed...<%s> %d", path.c_str(), read);
@@ -114,7 +115,7 @@ COsDeviceList* SnapshotOfNetList(OsMonitorRecord& record, EOSUSBWIRE wire)
     }
 
     const bool resolves = wire == OS_USBWIRE_STATICIP &&
-                          !OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER), kCacheReadMs).empty();
+                          !OsUsbReadList(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER), kCacheReadMs).empty();
     COsDeviceList chosen;
     for (OsUsbFind& entry : listed.Entries()) {
         if (entry.eosusbwire != wire || (record.models && !OsDeviceListFind(record.models.get(), entry)))

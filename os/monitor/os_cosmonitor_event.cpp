@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 #include "os/xml/os_cosjson.h"
@@ -38,7 +39,7 @@ void StartProgramOfRecord(const OsFileInfo& file)
 EOSSTS EventStartProgramLaunchpad(void*)
 {
     const time_t now = COsTime::GetTimeStamp();
-    for (const OsFileInfo& file : OsUsbListing(OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/*.events")) {
+    for (const OsFileInfo& file : OsUsbListing(OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/*.events")) {
         time_t written = 0;
         COsTime::ConvertSystemToTimet(&file.ostimerecordModified, &written);
         if (written + kEventFreshSeconds >= now)

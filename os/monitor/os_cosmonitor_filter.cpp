@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_services.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -70,10 +71,10 @@ void MigrateLegacyFilters(const std::string& legacy, const std::string& own)
 // Every model's USB scanners count as paired.
 void PrimeFilters(const std::string& folder)
 {
-    for (const OsFileInfo& model : OsUsbListing(OsUsbPath(OS_PATH_READABLE_FOLDER_BRAND) + "/*")) {
+    for (const OsFileInfo& model : OsUsbListing(OsCfgPath(OS_PATH_READABLE_FOLDER_BRAND) + "/*")) {
         if (model.eosfiletype != OS_FILETYPE_FOLDER || strchr(model.szName, '.'))
             continue;
-        const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEEVENTDLL, model.szName);
+        const std::string library = OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEEVENTDLL, model.szName);
         if (!COsFile::Exists(library.c_str()))
             continue;
         const std::string configuration = OsMonitorDeviceConfig(library.c_str());
@@ -95,9 +96,9 @@ void CopyRoamingFilters(const std::string& local)
     if (COsCfg::GetLocalLogFlag(OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL), -1, nullptr, 0, nullptr))
         return;
     OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: old driver detected...");
-    const std::string brand = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCAL);
-    if (OsCfgIsSame(brand, OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_ROAMING)) ||
-        !OsCfgIsSame(brand, OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING)))
+    const std::string brand = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCAL);
+    if (OsCfgIsSame(brand, OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_ROAMING)) ||
+        !OsCfgIsSame(brand, OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING)))
         return;
 
     OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: copy any missing filter files from roaming to local...");
@@ -135,7 +136,7 @@ bool UsesService(const std::string& library)
 
 bool IsModelUsable(const std::string& model)
 {
-    const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
+    const std::string library = OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
     if (!UsesService(library)) {
         OsLogError("usbpnp>>> COsMonitor::FilterLoad: Open failed...<%s>", library.c_str());
         return false;
@@ -158,7 +159,7 @@ bool LoadFilter(COsMonitor& monitor, const OsFileInfo& filter)
         DeleteStaleFilterFiles(&filter);
         return false;
     }
-    OsMonitorWrite(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, model), "", kFilterListMs);
+    OsMonitorWrite(OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, model), "", kFilterListMs);
 
     std::string text;
     if (OsUsbReadList(filter.szPath, kFilterReadMs, text) != OS_STS_SUCCESS) {
@@ -238,7 +239,7 @@ bool COsMonitor::FilterAdd(const char* filter)
     bool all = true;
     for (const OsUsbFind& entry : listed.Entries()) {
         // Everybody can write a filter, and the folder becomes a part of file names.
-        if (OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, entry.szFolder).empty()) {
+        if (OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, entry.szFolder).empty()) {
             OsLogError("usbpnp>>> FilterAdd: not a model's folder, skipping this item...<%s>", entry.szFolder);
             all = false;
             continue;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -50,7 +51,7 @@ void SendDocument(OsMonitorRecord& record, const std::string& document)
 
 // How an event's time stands to the start of this process, in seconds.
 struct EventAge {
-    EventAge(const std::string& stamp, EOSCFGTAG setting) : event(atoll(stamp.c_str())), window(OsUsbSetting(setting)) {}
+    EventAge(const std::string& stamp, EOSCFGTAG setting) : event(atoll(stamp.c_str())), window(OsCfgNumber(setting)) {}
     bool IsOlderThanProcess() const { return event < process - window; }
     bool ClockWentBack() const { return now < process; }
 
@@ -84,7 +85,7 @@ void StartProgramOfButton(OsMonitorRecord& record, const char* device, const cha
 // Asks the application to let go of the libraries, once, while the service is down for the sake of another program.
 void AskToUnregister(OsMonitorRecord& record)
 {
-    if (record.unregistersent || COsFile::Exists(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_ONLINE).c_str()))
+    if (record.unregistersent || COsFile::Exists(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_ONLINE).c_str()))
         return;
     uint64_t pid = 0;
     const bool uninstall = COsUsb::IsInstallerRunning(OS_INSTALLER_UNINSTALL, &pid);
@@ -98,7 +99,7 @@ void AskToUnregister(OsMonitorRecord& record)
 // The third line of user.list.
 void ReadUserName(OsMonitorRecord& record)
 {
-    std::string text = OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST), -1);
+    std::string text = OsUsbReadList(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST), -1);
     char* state = nullptr;
     const char* line = strtok_r(text.data(), "\r\n", &state);
     for (int skipped = 0; line && skipped < 2; ++skipped)
@@ -142,7 +143,7 @@ bool BelongsToAnother(OsMonitorRecord& record, const OsUsbFind& scanner)
 std::string PanelGraphics()
 {
     COsJson inquiry;
-    const std::string text = OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY), kFollowInquiryMs);
+    const std::string text = OsUsbReadList(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY), kFollowInquiryMs);
     const bool loaded = !text.empty() && inquiry.Load(text.c_str());
     const auto value = [&](const char* key, uint32_t size, const char* otherwise) {
         const std::string given = loaded ? OsMonitorJson(inquiry, key, size) : "";
@@ -310,7 +311,7 @@ void COsMonitor::FollowEvent(const char* event)
         OsLogDebug("event>>> disabled (not owner)");
         return;
     }
-    const std::string list = OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST), kFollowListMs);
+    const std::string list = OsUsbReadList(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST), kFollowListMs);
     if (list.size() < kFollowListWithScanner) {
         OsLogDebug("event>>> discarded (empty pnp.list file)");
         return;

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <sstream>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -289,7 +290,7 @@ private:
     // The body; empty when there is none, or none with the wanted part.
     std::string Get(const std::string& url, EOSCFGTAG timeout, const char* wanted = "")
     {
-        const int ms = OsUsbSetting(timeout);
+        const int ms = OsCfgNumber(timeout);
         OsLogDebug("event>>> COsMonitor::FilterSet: HttpRequest(GET,%s,%u)", COsString::StrRedactUrl(url.c_str()), ms);
         m_answer = OsMonitorHttp(m_socket, "GET", url, ms);
         m_url = url;
@@ -380,12 +381,12 @@ private:
     const int m_networkms = std::min(m_usbms, INT32_MAX - kPairNetworkExtraMs) + kPairNetworkExtraMs;
 
     const std::string m_model = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
-    const std::string m_filter = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
-    const std::string m_list = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST);
-    const std::string m_inquiry = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY);
-    const std::string m_id = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PI, m_model);
-    const std::string m_underway = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PIFILTERSET, m_model);
-    const std::string m_outcome = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PISTATUS, m_model);
+    const std::string m_filter = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
+    const std::string m_list = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST);
+    const std::string m_inquiry = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY);
+    const std::string m_id = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PI, m_model);
+    const std::string m_underway = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PIFILTERSET, m_model);
+    const std::string m_outcome = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PISTATUS, m_model);
     const std::string m_configuration = OsMonitorDeviceConfig(nullptr);
 
     COsWebApi m_webapi;

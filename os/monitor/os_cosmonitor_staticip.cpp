@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
@@ -41,7 +42,7 @@ public:
         }
         std::vector<OsUsbFind> paired = m_record.watched.Entries();
         std::erase_if(paired, [](const OsUsbFind& entry) { return entry.eosusbwire != OS_USBWIRE_STATICIP; });
-        if (OsUsbSetting(OS_CFGTAG_FORCENETSTATICIPPROBE) == 0) {
+        if (OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPPROBE) == 0) {
             OsLogDebug("staticip>>> disabled...");
             for (OsUsbFind& scanner : paired) {
                 scanner.blStaticipAnnounced = true;
@@ -58,7 +59,7 @@ public:
             if (!m_record.discovery)
                 COsDeviceList::UpdateFile("net.list", &m_record.cache, /*filter=*/nullptr, /*resolver=*/nullptr,
                                           /*other=*/nullptr, /*keepipv4=*/false, /*skipstatic=*/false, OS_UNIT, __LINE__);
-        } while (Rest(OsMonitorIsPairing() ? kStaticPairingPassMs : OsUsbSetting(OS_CFGTAG_FORCENETSTATICIPPROBE)));
+        } while (Rest(OsMonitorIsPairing() ? kStaticPairingPassMs : OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPPROBE)));
         OsLogDebug("staticip>>> exiting thread...");
     }
 
@@ -110,10 +111,10 @@ private:
     // One try at a time, so that a stop doesn't wait for all of them.
     bool Ping(const OsUsbFind& scanner, char* address, size_t size)
     {
-        const int tries = OsUsbSetting(OS_CFGTAG_FORCENETSTATICIPRETRIES);
+        const int tries = OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRIES);
         for (int attempt = 0; attempt < std::max(tries, 1) && Runs(); ++attempt)
             if (COsUsb::Ping(scanner.szIpDns, atoi(scanner.szLockPortOut), atoi(scanner.szLockPortIn), std::min(tries, 1),
-                             OsUsbSetting(OS_CFGTAG_FORCENETSTATICIPRETRYTIMEOUT), nullptr, address, size,
+                             OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRYTIMEOUT), nullptr, address, size,
                              /*lognotfound=*/true, scanner.eossockettls, scanner.szFolder))
                 return true;
         return false;
@@ -150,7 +151,7 @@ private:
         const StaticIdentity settings =
             Ask((tls ? "https://" : "http://") + address + "/api/config/settings", "SystemStatus", kStaticSettingsMs);
         const StaticIdentity status =
-            Ask(server + "/api/scanner/status", "Status", OsUsbSetting(OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT));
+            Ask(server + "/api/scanner/status", "Status", OsCfgNumber(OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT));
         return {settings.vid ? settings.vid : status.vid, settings.pid ? settings.pid : status.pid, status.serialnumber};
     }
 
@@ -179,7 +180,7 @@ char* NicsOfService(COsMonitorOnline* online)
         OsLogError("usbpnp>>> velmond is offline...");
         return nullptr;
     }
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_NICLIST);
+    const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_NICLIST);
     std::string text;
     if (const EOSSTS read = OsUsbReadList(path, kNicsFileMs, text)) {
         OsLogDebug("usbpnp>>> OsFileReadFile failed...<%s> %d", path.c_str(), read);

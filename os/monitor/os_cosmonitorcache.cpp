@@ -5,6 +5,7 @@
 
 #include <cxxabi.h>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
@@ -136,7 +137,7 @@ void COsMonitorCache::MonitorUserChanged(const char* loggedin, const char* sessi
         m_pod->user = {loggedin, sessionid, username};
     }
     const OsMonitorUser user = m_pod->User();
-    OsMonitorWrite(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST),
+    OsMonitorWrite(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST),
                    user.loggedin + "\n" + user.sessionid + "\n" + user.name, kCacheUserListLockMs);
     if (!m_pod->httpbegun)
         return;

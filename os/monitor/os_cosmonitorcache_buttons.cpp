@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -28,7 +29,7 @@ class PressDebounce {
 public:
     bool Accept()
     {
-        const time_t window = OsUsbSetting(OS_CFGTAG_FORCEBUTTONDEBOUNCETIME);
+        const time_t window = OsCfgNumber(OS_CFGTAG_FORCEBUTTONDEBOUNCETIME);
         OsSpinGuard lock(m_lock);
         const time_t now = COsTime::GetTimeStamp();
         if (now < m_accepted || now >= m_accepted + window) {  // the clock may have been set back
@@ -157,7 +158,7 @@ void COsMonitorCache::ButtonEvent(const char* document, const OsUsbFind* device)
 
     const std::string record = PressRecord(entry, m_pod->User().name, ++m_pod->eventsequence);
     if (device && *device->szFolder) {
-        const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_EVENTS, device->szFolder);
+        const std::string path = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_EVENTS, device->szFolder);
         if (const EOSSTS written = OsMonitorWrite(path, record, kPressLockMs, /*flush=*/true))
             OsLogError("usbpnp>>> OsFileWriteFile failed...%d <%s> <%s>", written, path.c_str(), record.c_str());
         OsLogDebug("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", path.c_str(), document);

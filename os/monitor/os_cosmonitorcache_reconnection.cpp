@@ -2,6 +2,7 @@
 // The thread that starts button monitoring once there is something to watch for. It ends the monitoring and starts it again
 // when the scanner goes offline, when the buttons file comes or goes, and after a start that failed.
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
@@ -37,10 +38,10 @@ void ReconnectionSynchronize(const OsMonitorCachePod& pod)
 {
     if (COsCfg::GetLocalLogFlag(pod.folder.c_str(), -1, nullptr, 0, nullptr))
         return;
-    const std::string local = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCAL);
-    const std::string used = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING);
+    const std::string local = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCAL);
+    const std::string used = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LOCALORROAMING);
     if (local.empty() || used.empty() || OsCfgIsSame(local, used) ||
-        !OsCfgIsSame(local, OsUsbPath(OS_PATH_WRITEABLE_FOLDER_BRAND_ROAMING)))
+        !OsCfgIsSame(local, OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_ROAMING)))
         return;
 
     const std::string from = OsCfgReplaceAll(pod.ButtonsPath(), local, used);
@@ -59,7 +60,7 @@ void COsMonitorCache::ReconnectionStart()
 {
     OS_FORWARD(m_pod, );
     const std::lock_guard one(m_pod->stopping);
-    if (m_pod->Thread() || OsUsbSetting(OS_CFGTAG_FORCERECONENCTIONSTART) == 0)
+    if (m_pod->Thread() || OsCfgNumber(OS_CFGTAG_FORCERECONENCTIONSTART) == 0)
         return;
     COsThread* const thread = OsNew<COsThread>();
     if (!thread) {
@@ -97,10 +98,10 @@ void* COsMonitorCache::ReconnectionThreadLaunchpad(void* thread)
 void COsMonitorCache::ReconnectionThread(COsThread* thread)
 {
     // The delay in ms is also the number of starts that may fail.
-    const int delay = OsUsbSetting(OS_CFGTAG_FORCENETINITIALIZEBUTTONMONITORINGDELAY);
+    const int delay = OsCfgNumber(OS_CFGTAG_FORCENETINITIALIZEBUTTONMONITORINGDELAY);
     int failures = 0;
     // A scanner that has just come may be about to show a better wire.
-    for (int before = OsUsbSetting(OS_CFGTAG_FORCENETINITIALIZEBUTTONCHANGINGWIRES); ReconnectionPause(*thread, before);
+    for (int before = OsCfgNumber(OS_CFGTAG_FORCENETINITIALIZEBUTTONCHANGINGWIRES); ReconnectionPause(*thread, before);
          before = delay) {
         // A start that failed counts as one without the file, so that the next look brings another.
         bool hadbuttons = m_pod->HasButtonsFile();

@@ -30,7 +30,7 @@ struct OsMonitorUser {
 struct OsMonitorCachePod {
     OsMonitorCachePod(bool mayspawn, const std::string& text, EOSSTS (*function)(void*), void* argument);
 
-    std::string Path(EOSPATH kind) const { return OsUsbPath(kind, folder); }
+    std::string Path(EOSPATH kind) const { return OsUsbModelPath(kind, folder); }
     std::string ButtonsPath() const { return Path(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_BUTTONS); }
     bool HasButtonsFile() const { return COsFile::Exists(ButtonsPath().c_str()); }
     OsMonitorUser User();

@@ -3,6 +3,7 @@
 
 #include "os/monitor/os_cosusbhttp.h"
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -21,17 +22,17 @@ OsUsbHttpPaths ChannelPaths(const std::string& testfolder)
 {
     const std::string model = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
     const auto own = [&](EOSPATH kind, const char* testname) {
-        return testfolder.empty() ? OsUsbPath(kind) : testfolder + "/" + testname;
+        return testfolder.empty() ? OsCfgPath(kind) : testfolder + "/" + testname;
     };
     return {
         .pnplist = own(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST, "pnp.list"),
         .buttons = own(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_BUTTONS, "test.buttons"),
         .events = own(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_EVENTS, "test.events"),
-        .filter = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER),
-        .inquiry = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY),
-        .pairingid = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PI, model),
-        .filterset = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PIFILTERSET, model),
-        .pairingstatus = OsUsbPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PISTATUS, model),
+        .filter = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER),
+        .inquiry = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_INQUIRY),
+        .pairingid = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PI, model),
+        .filterset = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PIFILTERSET, model),
+        .pairingstatus = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_XMODELDIRX_CONNECTION_PISTATUS, model),
     };
 }
 
@@ -59,7 +60,7 @@ std::string OsUsbHttpPod::UserName()
 void OsUsbHttpPod::SetDisplayString(const std::string& text)
 {
     std::string shown = text;
-    if (!text.empty() && OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTADDHOSTNAME) != 0)
+    if (!text.empty() && OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTADDHOSTNAME) != 0)
         shown += OsMonitorFormat(" - %s", COsCfg::InfoGetString(OS_CFGINFO_NETWORK_HOSTNAME, 0, /*log=*/true));
     const std::lock_guard held(lock);
     displaystring = shown;

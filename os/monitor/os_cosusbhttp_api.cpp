@@ -2,6 +2,7 @@
 // This computer's registration with the scanner. While the connection program pairs a scanner, the registration carries the
 // pairing id from its file, and the scanner's answer goes back in another.
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -91,9 +92,9 @@ EOSSTS ApiNoButtons()
 bool COsUsbHttp::KeepRegistered()
 {
     ServeSolicited();
-    int cooldown = OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTPOSTCOOLDOWN);
-    const bool loggedout = OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTLOGOUTSUPPORTED) != 0 &&
-                           ApiExists(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_LOGOUT));
+    int cooldown = OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTPOSTCOOLDOWN);
+    const bool loggedout = OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTLOGOUTSUPPORTED) != 0 &&
+                           ApiExists(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_LOGOUT));
     if (loggedout || m_pod->UserName().empty()) {
         if (std::exchange(m_pod->useractive, false)) {
             OsLogDebug("event>>> COsUsbHttp::ReadUsb: we think our user just disconnected...");

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_services.h"
 #include "os/core/os_cosstring.h"
@@ -68,7 +69,7 @@ bool PrimeFilter(const char* filterpath, const char* deviceconfig)
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filternew...<%s>", filter.c_str());
 
     const bool given = filterpath && *filterpath;
-    const std::string path = given ? filterpath : OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
+    const std::string path = given ? filterpath : OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: path %s...<%s>", given ? "arg" : "get", path.c_str());
     const std::string former = OsUsbReadList(path, kPrimeLockMs);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filterold...<%s>", PrimeShown(former));
@@ -101,7 +102,7 @@ bool PrimeIsKnown(const std::string& path, const WebApiData& current, const WebA
 
 bool PrimeMayFollow(const std::string& path, const WebApiData& current)
 {
-    if (OsUsbSetting(OS_CFGTAG_FORCEUSBUPDATESFILTERFILE) == 0)
+    if (OsCfgNumber(OS_CFGTAG_FORCEUSBUPDATESFILTERFILE) == 0)
         OsLogDebug("event>>> skip updating the filter file (const.ini)...");
     else if (!OsIsServiceProgram())
         return false;

@@ -1,6 +1,7 @@
 #define OS_UNIT "os_cosusbhttp"
 // The connection to a scanner on the network.
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -86,7 +87,7 @@ bool COsUsbHttp::PollNetwork()
 {
     const std::string url = m_pod->PollUrl();
     OsLogDebug("event>>> req <GET> <%s> <%d>", COsString::StrRedactUrl(url.c_str()), m_pod->PollMs());
-    const OsUsbHttpRequest poll = {"GET", "", OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTGETEVENT)};
+    const OsUsbHttpRequest poll = {"GET", "", OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTGETEVENT)};
     const OsUsbHttpReply reply = NetExchange(*m_pod, poll, url, [this] { return m_pod->IsPollUnwanted(); });
     if (m_pod->stop || reply.result == OS_STS_OFFLINE || reply.result == OS_STS_CANCEL) {
         OsLogDebug("event>>> rsp <cancel>");
@@ -98,7 +99,7 @@ bool COsUsbHttp::PollNetwork()
     }
     if (reply.text.empty()) {
         OsLogDebug("event>>> rsp <nodata> <%d> <%d>", reply.result, 0);
-        Wait(OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTWAITING));
+        Wait(OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTWAITING));
         return true;
     }
 

@@ -1,6 +1,7 @@
 #define OS_UNIT "os_cosusbhttp"
 // Requests and replies on the two event pipes of a USB scanner.
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_pin.h"
@@ -138,7 +139,7 @@ void COsUsbHttp::DrainUsb(int timeoutms)
 
 void COsUsbHttp::UsbEventDump(bool sent, const char* label, const unsigned char* data, unsigned long length)
 {
-    if (OsUsbSetting(OS_CFGTAG_FORCEUSBEVENTDUMP) == 0 || !data || length == 0 || data[0] == 0)
+    if (OsCfgNumber(OS_CFGTAG_FORCEUSBEVENTDUMP) == 0 || !data || length == 0 || data[0] == 0)
         return;
     const std::string folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/usb");
     COsFile::Create(folder.c_str());

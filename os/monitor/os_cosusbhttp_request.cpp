@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_pin.h"
@@ -23,7 +24,7 @@ void OsUsbHttpPod::Trace(const std::string& text) const
 
 int OsUsbHttpPod::PollMs() const
 {
-    return std::max(OsUsbSetting(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTGETEVENT) - kRequestPollMarginMs, 1);
+    return std::max(OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTGETEVENT) - kRequestPollMarginMs, 1);
 }
 
 std::string OsUsbHttpPod::PollUrl() const

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
@@ -156,6 +157,6 @@ bool COsUsbHttp::FetchSettings(bool deletefirst)
     if (*m_pod->settings.szSerialNum)
         return true;
 
-    reply = Request({"GET", kStatus, OsUsbSetting(OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT)});
+    reply = Request({"GET", kStatus, OsCfgNumber(OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT)});
     return SettingsArrived(reply, m_pod->baseurl, kStatus) && SettingsParse(reply.text, m_pod->settings, /*clear=*/false);
 }

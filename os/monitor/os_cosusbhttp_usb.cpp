@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -69,7 +70,7 @@ EOSSTS COsUsbHttp::UsbOpen()
 
     OsLogDebug("UsbOpen: enter");
     const std::lock_guard one(s_vpvLockUsbOpenClose);
-    const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL);
+    const std::string library = OsCfgPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL);
     OsLogDebug("devicedll...<%s>", library.c_str());
     char* list = nullptr;
     OsFree(COsUsb::DeviceConfigOnline(library.c_str(), &list, nullptr, /*adf=*/true, /*skiplist=*/false));
@@ -159,11 +160,11 @@ EOSSTS COsUsbHttp::MonitorUsb()
 
 EOSSTS COsUsbHttp::ServeUsb()
 {
-    m_pod->handover.Begin(m_pod->transport, OsCfgReplaceAll(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_BUTTONS),
+    m_pod->handover.Begin(m_pod->transport, OsCfgReplaceAll(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_BUTTONS),
                                                             ".buttons", ".programinfo"));
     COsFile programs;
     programs.MonitorStart("COsUsbHttp::Readusb(programinfo/pifilterset)",
-                          OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS).c_str(), "*.programinfo;*.pifilterset",
+                          OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS).c_str(), "*.programinfo;*.pifilterset",
                           ProgramInfoMonitorLaunchpad, this, OS_FILEMONITOR_WRITTEN);
     UsbHttpTest();
     while (!m_pod->buttonsonly && WaitForScanner()) {

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusb_velmond.h"
 
@@ -25,7 +26,7 @@ bool ServiceRuns()
 // Opened for reading only: closing it after an open for writing is a change of the watched folder.
 bool MarkerIsHeld()
 {
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_ONLINE);
+    const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_ONLINE);
     if (!COsFile::Exists(path.c_str()))
         return false;
     COsFile marker;
@@ -50,8 +51,8 @@ int SumOf(const std::string& text)
 }  // namespace
 
 COsUsbNewPnpList::COsUsbNewPnpList()
-    : m_listpath(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST)),
-      m_eventspath(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_EVENTS))
+    : m_listpath(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST)),
+      m_eventspath(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_EVENTS))
 {
 }
 
@@ -70,7 +71,7 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Report report, void* argument)
         return OS_STS_FAIL;
     }
     if (m_watch->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)",
-                              OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "", CallbackLaunchpad, this,
+                              OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "", CallbackLaunchpad, this,
                               OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN) != OS_STS_SUCCESS ||
         m_servicewatch.Start("monitorvel", MonitorVelLaunchpad, this) != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> MonitorStart failed...");

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_library.h"
@@ -40,7 +41,7 @@ constexpr int kResolverListLockMs = 10000;
 std::string ResolverListedAddress(const char* name)
 {
     constexpr std::string_view kServiceType = "._scanner._tcp";
-    const std::string list = OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST), kResolverListLockMs);
+    const std::string list = OsUsbReadList(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_NETLIST), kResolverListLockMs);
     const std::string local = strchr(name, '.') ? name : name + std::string(".local");
     for (const std::string_view device : OsUsbElements(list, "device")) {
         if (!OsUsbHasSection(device, OS_USBWIRE_ETHER) && !OsUsbHasSection(device, OS_USBWIRE_WIFI))

@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_library.h"
@@ -151,7 +151,7 @@ int COpenUsb::CallOnId(Entry entry, openusb_devid_t id, Args... args)
 
 COpenUsb::COpenUsb() : m_entries(std::make_unique<OsOpenusbEntries>())
 {
-    if (OsUsbSetting(OS_CFGTAG_FORCEOPENUSBJUSTONEFETCHANDPARSE) != 0)
+    if (OsCfgNumber(OS_CFGTAG_FORCEOPENUSBJUSTONEFETCHANDPARSE) != 0)
         COsCfg::SetEnv("OPENUSB_FORCE_JUST_ONE_FETCH_AND_PARSE", "1");
     std::string path;
     for (const std::string& candidate : LibraryCandidates())

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_ask.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_library.h"
 #include "os/usb/os_copenusb.h"
@@ -58,7 +58,7 @@ std::string OpenusbCompanyFolder()
 
 std::vector<std::string> COpenUsb::LibraryCandidates()
 {
-    const std::string brand = OsUsbPath(OS_PATH_READABLE_FOLDER_BRAND);
+    const std::string brand = OsCfgPath(OS_PATH_READABLE_FOLDER_BRAND);
     std::string own = strstr(OsCfgSetting(OS_CFGTAG_APPLICATION), "velmond") ? OpenusbForService(brand) : "";
     if (own.empty())
         own = brand + "/" + OsCfgSetting(OS_CFGTAG_MODELDIRECTORY) + kOpenusbInModel;

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_coslnk.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosdevicelist_merge.h"
@@ -54,8 +55,7 @@ bool ListMatchesLoosely(const OsUsbFind& entry, const OsUsbFind& wanted)
 {
     if (!ListHasSameIds(entry, wanted))
         return false;
-    if (OsUsbSetting(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK) || !atoll(entry.szSerialNumber) ||
-        !atoll(wanted.szSerialNumber))
+    if (OsCfgNumber(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK) || !atoll(entry.szSerialNumber) || !atoll(wanted.szSerialNumber))
         return true;
     return ListIsSameText(entry.szSerialNumber, wanted.szSerialNumber);
 }
@@ -239,7 +239,7 @@ void COsDeviceList::SetSurpriseRemoval(OsUsbFind* entry, bool set)
     }
     entry->blSurpriseRemoval = set;
     if (!set)
-        entry->lSurpriseCountdown = OsUsbSetting(OS_CFGTAG_FORCENETSURPRISECOUNTDOWN);
+        entry->lSurpriseCountdown = OsCfgNumber(OS_CFGTAG_FORCENETSURPRISECOUNTDOWN);
 }
 
 EOSSTS COsDeviceList::GetSurpriseRemoval(OsUsbFind* entry, bool* removed)

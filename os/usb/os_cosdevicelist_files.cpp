@@ -7,6 +7,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
@@ -176,7 +177,7 @@ void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUs
         return;
     }
     const std::lock_guard writing(slot->writing);
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/" + name;
+    const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/" + name;
     const bool ofmodel = filename.ends_with(kOsUsbPnpListEnding);
     const std::string model = OsUsbModelOfList(filename);
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosdevicelist.h"
@@ -21,12 +22,12 @@ struct PairingFile {
 
     std::string Read(const std::string& model) const
     {
-        return OsUsbElement(OsUsbReadList(OsUsbPath(path, model), kPairingLockMs), "modeldir");
+        return OsUsbElement(OsUsbReadList(OsUsbModelPath(path, model), kPairingLockMs), "modeldir");
     }
 
     void Write(const std::string& model, const std::string& partner) const
     {
-        const std::string file = OsUsbPath(path, model);
+        const std::string file = OsUsbModelPath(path, model);
         if (file.empty())
             return;
         const std::string text = "<" + std::string(kind) + "><pid>" + std::to_string(COsThread::GetProcessId()) +
@@ -40,7 +41,7 @@ struct PairingFile {
     // Whether there was one.
     bool Delete(const std::string& model) const
     {
-        const std::string file = OsUsbPath(path, model);
+        const std::string file = OsUsbModelPath(path, model);
         if (file.empty() || !COsFile::Exists(file.c_str()))
             return false;
         COsFile::Delete(file.c_str(), OS_FILETYPE_FILE);
@@ -65,7 +66,7 @@ struct PairingScanner {
 
     bool IsOnline() const
     {
-        const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
+        const std::string library = OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
         const OsPtr<char> device(COsUsb::DeviceConfigOnline(library.c_str(), /*list=*/nullptr, /*match=*/nullptr,
                                                             /*adf=*/true, /*skiplist=*/false));
         return device && device[0];
@@ -75,7 +76,7 @@ struct PairingScanner {
 std::vector<PairingScanner> PairingFindScanners()
 {
     std::vector<PairingScanner> scanners;
-    for (const OsFileInfo& folder : OsUsbListing(OsUsbPath(OS_PATH_READABLE_FOLDER_BRAND) + "/*")) {
+    for (const OsFileInfo& folder : OsUsbListing(OsCfgPath(OS_PATH_READABLE_FOLDER_BRAND) + "/*")) {
         const std::string config = OsUsbModelConfig(folder.szName);
         if (!OsUsbHas(config, "<devicetype>adf") || !OsUsbHas(config, "<devicetype>flatbed"))
             continue;
@@ -108,7 +109,7 @@ void PairingFollowLegacyScanners()
             present.push_back(&scanner);
             continue;
         }
-        for (const OsFileInfo& file : OsUsbListing(OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/*.adf"))
+        for (const OsFileInfo& file : OsUsbListing(OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/*.adf"))
             if (OsUsbElement(OsUsbReadList(file.szPath, kPairingLockMs), "modeldir") == scanner.model)
                 COsFile::Delete(file.szPath, OS_FILETYPE_FILE);
     }
@@ -134,7 +135,7 @@ void PairingScannerLeft(const std::string& model)
     const bool paired = kPairingFlatbed.Delete(model);
     kPairingAdf.Delete(flatbed);
     kPairingAdf.Delete(model);
-    const std::string events = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/" + model + ".events";
+    const std::string events = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/" + model + ".events";
     if (COsFile::Exists(events.c_str()))
         COsFile::Delete(events.c_str(), OS_FILETYPE_FILE);
     if (paired)
@@ -175,7 +176,7 @@ std::optional<OsUsbFlatbed> OsUsbPresentFlatbed(std::string_view config)
         const std::string_view rest = config.substr(at);
         const std::string model = PairingFolderOf(rest, OsUsbElement(rest, "model"));
         const std::string list =
-            OsUsbReadList(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, model), kPairingListMs);
+            OsUsbReadList(OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, model), kPairingListMs);
         if (!OsUsbHas(list, "<device>"))
             continue;
         OsLogDebug("usbpnp>>> found flatbed...");

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/net/os_cosdnsresolver.h"
@@ -243,7 +244,7 @@ EOSSTS COsDeviceList::Load(bool all, const char* text)
 {
     LinkRemoveAll();
     if (text || !all) {
-        if (LoadHelper(text ? nullptr : OsUsbPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL).c_str(), text))
+        if (LoadHelper(text ? nullptr : OsCfgPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL).c_str(), text))
             return OS_STS_SUCCESS;
         OsLogError("Load failed...");
         return OS_STS_FAIL;

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/monitor/os_cosmonitor.h"
@@ -28,7 +29,7 @@ constexpr long kUsbKernelWithLongTransfers = 2063200;  // 2.6.32
 
 bool UsbHas16KLimit()
 {
-    if (OsUsbSetting(OS_CFGTAG_FORCEOPENUSB16K))
+    if (OsCfgNumber(OS_CFGTAG_FORCEOPENUSB16K))
         return true;
     const long kernel = COsCfg::InfoGetLong(OS_CFGINFO_OS_KERNELVERSIONSTRING, 0, /*log=*/true);
     OsLogDebug("Kernel Version: %ld", kernel);
@@ -134,7 +135,7 @@ bool COsUsbImpl::Constructor(EOSUSBMONITORMODE mode, const char* device, const O
                static_cast<void*>(flatbed.posresource), flatbed.szDeviceFileName, flatbed.szDeviceFriendlyName);
     OsUsbPod& pod = *m_pod;
     pod.m_blIsNetXfer = g_poslog && g_poslog->GetIsNetXfer();
-    pod.m_lDeviceLockInterval = OsUsbSetting(OS_CFGTAG_FORCEDEVICELOCKINTERVAL);
+    pod.m_lDeviceLockInterval = OsCfgNumber(OS_CFGTAG_FORCEDEVICELOCKINTERVAL);
     OsUsbReadPcid(COsUsb::GetPcidFilePath(), pod.m_szPcid);
     m_blUseNewPnpList = UseNewPnpList(device);
     if (!(pod.m_posxmltask = OsNew<COsXmlTask>(nullptr, kUsbTaskSize)))

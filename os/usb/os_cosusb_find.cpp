@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
@@ -290,7 +291,7 @@ size_t COsUsbImpl::CalculateMaxChunkSize(EOSUSBWIRE wire, bool cached)
     } else if (OsUsbIsNetwork(wire)) {
         size = SocketChunkSize();
     } else if (wire == OS_USBWIRE_1394) {
-        const unsigned forced = OsUsbSetting(OS_CFGTAG_FORCEMAXCHUNK1394);
+        const unsigned forced = OsCfgNumber(OS_CFGTAG_FORCEMAXCHUNK1394);
         size = forced ? forced : kUsbChunk1394;
     } else {
         OsLogError("unrecognized eosusbwire...%d", wire);
@@ -302,7 +303,7 @@ size_t COsUsbImpl::CalculateMaxChunkSize(EOSUSBWIRE wire, bool cached)
 
 size_t COsUsbImpl::BusChunkSize()
 {
-    unsigned size = OsUsbSetting(OS_CFGTAG_FORCEMAXCHUNKUSB);
+    unsigned size = OsCfgNumber(OS_CFGTAG_FORCEMAXCHUNKUSB);
     if (size == 0 && m_posusbinfo && m_osusbinfo.eosusbversion <= OS_USBVERSION_1)
         size = kUsbChunkVersion1;
     else if (size == 0)
@@ -315,7 +316,7 @@ size_t COsUsbImpl::BusChunkSize()
 // A negative setting holds as it is; any other as far as the receive buffer can be made that large.
 size_t COsUsbImpl::SocketChunkSize()
 {
-    const int forced = OsUsbSetting(OS_CFGTAG_FORCEMAXCHUNKSOCKET);
+    const int forced = OsCfgNumber(OS_CFGTAG_FORCEMAXCHUNKSOCKET);
     size_t size = forced ? forced & INT32_MAX : kUsbChunkSocket;
     size_t send = 0;
     size_t receive = 0;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_usblink.h"
 
@@ -148,7 +149,7 @@ EOSSTS COsUsbImpl::IoctlTransfer(const OsUsbRequest& request, EOSUSBPIPE pipe, u
 {
     const IoPipe& row = IoPipeOf(pipe);
     const bool write = OsUsbIsOutPipe(pipe);
-    const int forced = row.timeout ? OsUsbSetting(*row.timeout) : 0;
+    const int forced = row.timeout ? OsCfgNumber(*row.timeout) : 0;
     const unsigned timeout = forced ? forced : request.uTimeout;
     Log(write ? OS_USBSTYLE_BOTH : OS_USBSTYLE_COMMAND, request);
     if (m_pod->m_posusblink)
@@ -239,7 +240,7 @@ void COsUsbImpl::IoctlResetAll(const OsUsbRequest& request)
             ReclaimUsbInterface(OS_LOG_ERROR);
         return;
     }
-    const int setting = OsUsbSetting(OS_CFGTAG_FORCEUSBRESET);
+    const int setting = OsCfgNumber(OS_CFGTAG_FORCEUSBRESET);
     if (setting == 0) {
         OsLogDebug("usb>>> IOCTL_RESET_PIPE is disabled (returning success and continuing)...");
         return;

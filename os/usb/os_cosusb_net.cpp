@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/usb/os_cosusbimpl.h"
 
 namespace {
@@ -53,7 +54,7 @@ EOSSTS NetConnect(COsSocket& socket, const NetPipe& row, const std::string& addr
 {
     for (int left = row.pipe == OS_USBPIPE_LOCKOUT ? kNetLockOutAttempts : 1;; --left) {
         const EOSSTS status = socket.Connect(address.c_str(), port, name.c_str(), 0, /*a_blReserved=*/true,
-                                             OsUsbSetting(row.timeouts.connect), /*a_blLogErrors=*/true,
+                                             OsCfgNumber(row.timeouts.connect), /*a_blLogErrors=*/true,
                                              /*a_blUnused=*/false, tls);
         if ((status != OS_STS_FAIL && status != OS_STS_PROCESSEXITED) || left == 1 || !turns.Pause(kNetConnectPauseMs))
             return status;
@@ -77,7 +78,7 @@ EOSSTS COsUsbImpl::OpenSocketAndDeviceLock(OsUsbOpen* open, bool lockports)
     pod.m_vblIsClosing = false;
 
     if (!lockports)
-        pod.m_alTimeout[OS_USBPIPE_CONTROL] = OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECT);
+        pod.m_alTimeout[OS_USBPIPE_CONTROL] = OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECT);
     else if (const EOSSTS locked = LockSockets(open); locked != OS_STS_SUCCESS)
         return locked;
 
@@ -133,7 +134,7 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
     OsUsbSetText(porttext, std::to_string(port).c_str());
     OsLogDebug("usb>>> COsUsbImpl::DeviceLock: %s: port %s -> %d", bulkinterrupt ? "BulkInterrupt" : row.name, porttext,
                port);
-    const int timeout = OsUsbSetting(row.timeouts.transfer);
+    const int timeout = OsCfgNumber(row.timeouts.transfer);
     pod.m_alTimeout[pipe] = row.timeouts.scanners ? std::max(timeout, pod.m_lReadTimeout) : timeout;
 
     const bool lockpipe = pipe == OS_USBPIPE_LOCKOUT || pipe == OS_USBPIPE_LOCKIN;
@@ -151,7 +152,7 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
         return OS_STS_BUSY;
     }
 
-    const unsigned echotimeout = OsUsbWantsEcho() ? OsUsbSetting(row.timeouts.echo) : 0;
+    const unsigned echotimeout = OsUsbWantsEcho() ? OsCfgNumber(row.timeouts.echo) : 0;
     const EOSSTS echoed =
         echotimeout ? OsUsbEcho(socket->socket, echo, row.word, echotimeout, /*ping=*/false) : OS_STS_SUCCESS;
     if (echoed != OS_STS_SUCCESS && !lockpipe)

@@ -43,7 +43,7 @@ OnlineModel OnlineOwnModel()
 {
     const char* const directory = OsCfgSetting(OS_CFGTAG_MODELDIRECTORY);
     return {OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANYNAMESHORT), directory,
-            OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, directory)};
+            OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, directory)};
 }
 
 // Of .../brand/model/lib/file.

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <span>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusbimpl.h"
@@ -123,7 +124,7 @@ bool OpenSelectConfiguration(OsUsbPort& port, int wanted, bool bydefault)
     const std::optional<int> current = port.GetConfiguration();
     if (!current)
         return false;
-    int select = OsUsbSetting(OS_CFGTAG_FORCEOPENUSBSETCONFIGURATION);
+    int select = OsCfgNumber(OS_CFGTAG_FORCEOPENUSBSETCONFIGURATION);
     if (select == kOpenByResetPolicy) {
         select = bydefault;
         OsLogDebug("usb>>> forceopenusbsetconfiguration 2 --> %d", select);
@@ -426,7 +427,7 @@ void COsUsbImpl::ResetUsbEndpoints(OsUsbPort& port, int policy)
     }
     if (policy == kOpenResetDevice)
         return port.ResetDevice();
-    if (OsUsbSetting(OS_CFGTAG_FORCEUSBRESET32) == kOpenResetWhole) {
+    if (OsCfgNumber(OS_CFGTAG_FORCEUSBRESET32) == kOpenResetWhole) {
         OsLogDebug("usb>>> IOCTL_RESET_PIPE (ClearHalt)...%s", m_pod->m_posopenusb ? "" : "(skipped)");
         if (m_pod->m_posopenusb)
             port.ResetDevice();

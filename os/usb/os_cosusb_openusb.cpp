@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_copenusb.h"
 #include "os/usb/os_usblink.h"
@@ -244,7 +245,7 @@ std::optional<int> OpenusbPort::GetConfiguration()
 
 bool OpenusbPort::SelectAlternate(const OsUsbOpen& open)
 {
-    if (OsUsbSetting(OS_CFGTAG_FORCEOPENUSBSETALTSETTING) == 0)
+    if (OsCfgNumber(OS_CFGTAG_FORCEOPENUSBSETALTSETTING) == 0)
         return true;
     uint8_t current = 0;
     if (const int result = m_library.OpenusbGetAltSetting(m_handle, open.u8Interface, &current)) {

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/core/os_cosstring.h"
 #include "os/net/os_cosdnsresolver.h"
@@ -27,7 +28,7 @@ constexpr size_t kReachAddressSize = 256;
 // Pings of one address take turns as long as the file is open; one that doesn't get its turn goes on all the same.
 void ReachTakeTurn(COsFile& file, const char* modeldirectory, std::string address)
 {
-    const std::string data = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA, modeldirectory);
+    const std::string data = OsUsbModelPath(OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA, modeldirectory);
     if (data.empty())
         return;
     const std::string folder = data.substr(0, data.rfind('/')) + "/common";
@@ -45,7 +46,7 @@ void ReachLogNotFound(const char* host, const char* port, const char* address)
     static std::atomic<time_t> s_last = 0;
     const time_t now = COsTime::GetTimeStamp();
     time_t last = s_last;
-    if (now - last < OsUsbSetting(OS_CFGTAG_FORCESTATICIPLOGTHROTTLE) || !s_last.compare_exchange_strong(last, now))
+    if (now - last < OsCfgNumber(OS_CFGTAG_FORCESTATICIPLOGTHROTTLE) || !s_last.compare_exchange_strong(last, now))
         return;
     const std::string shown = COsString::StrRedactIpDns(host);
     OsLogAt(OS_LOG_DEBUG, "usbpnp>>> COsUsb::Ping: Scanner not found...<%s> <%s> <%s>", shown.c_str(), port,
@@ -73,7 +74,7 @@ struct ReachPing {
             return status;
         if (spoken)
             *spoken = socket.IsSecure() ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
-        const unsigned wait = OsUsbWantsEcho() ? OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECTECHO) : 0;
+        const unsigned wait = OsUsbWantsEcho() ? OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECTECHO) : 0;
         return wait ? OsUsbEcho(socket, "ping", "lockout", wait, /*ping=*/true) : status;
     }
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/files/os_cosfile.h"
@@ -119,7 +120,7 @@ bool CLibusb::UseLibusb()
 int COsUsbImpl::ForceUsbReset()
 {
     const std::string variable = RuleVariable("ZOR_FORCEUSBRESET");
-    const int setting = OsUsbSetting(OS_CFGTAG_FORCEUSBRESET);
+    const int setting = OsCfgNumber(OS_CFGTAG_FORCEUSBRESET);
     for (const int value : {atoi(variable.c_str()), setting}) {
         if (value >= kRuleOverride) {
             OsLogDebug("ForceUsbReset: using value...<%d>", value - kRuleOverride);
@@ -147,7 +148,7 @@ bool COsUsbImpl::WantsReclaim(const OsUsbOpen& open)
 {
     if (const std::string variable = RuleVariable("ZOR_OPENUSBRESET"); !variable.empty())
         return RuleReclaim(atoi(variable.c_str()) != 0, "getenv");
-    const int setting = OsUsbSetting(OS_CFGTAG_FORCEOPENUSBRESET);
+    const int setting = OsCfgNumber(OS_CFGTAG_FORCEOPENUSBRESET);
     if (setting == 0 || setting > 1)
         return RuleReclaim(setting != 0, "const.ini value:");
     if (bool ruled = false; ForceOpenusbReset(&ruled))

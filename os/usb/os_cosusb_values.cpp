@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/usb/os_cosusbimpl.h"
 
@@ -51,10 +52,10 @@ int ValueDefaultTimeout(EOSUSBIOCTL operation, bool network)
     if (!network)
         return kOsUsbDefaultTimeoutMs;
     if (operation == OS_USBIOCTL_TIMEOUTBULKOUT)
-        return OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTBULKOUTWRITE);
+        return OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTBULKOUTWRITE);
     if (operation == OS_USBIOCTL_TIMEOUTCONTROL || operation == OS_USBIOCTL_TIMEOUTINTERRUPT)
-        return OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTLOCKINREAD);
-    return OsUsbSetting(OS_CFGTAG_FORCENETTIMEOUTBULKINREAD);
+        return OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTLOCKINREAD);
+    return OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTBULKINREAD);
 }
 
 uint32_t ValuePacketSize(int version)

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusb_velmond.h"
 #include "os/usb/os_cosusbimpl.h"
@@ -36,7 +37,7 @@ EOSSTS COsUsbImpl::StartPnpListWatch()
     const OsPtr<char> configuration(COsUsb::DeviceConfig(nullptr, /*a_blWhql=*/false));
     const bool own = UseNewPnpList(configuration.get());
     const std::string path =
-        OsUsbPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
+        OsCfgPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
     const size_t slash = path.rfind('/');
     const EOSSTS status =
         own ? m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.substr(0, slash).c_str(),

@@ -9,6 +9,7 @@
 #include <sstream>
 #include <string>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_coslnk.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -61,7 +62,7 @@ void COsUsbEnumImpl::UpdateList()
 {
     EndWalk();
     m_list.Remove(nullptr, /*a_blAll=*/true, /*a_blLock=*/true);
-    if (OsUsbSetting(OS_CFGTAG_FORCEUSELSUSB) && COsFile::Exists("/usr/bin/lsusb"))
+    if (OsCfgNumber(OS_CFGTAG_FORCEUSELSUSB) && COsFile::Exists("/usr/bin/lsusb"))
         ReadLsusb();
     else
         ReadAttributes();

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosusbpnplistimpl.h"
 #include "os/usb/os_usbtext.h"
@@ -39,7 +40,7 @@ COsUsbPnpList::COsUsbPnpList(COsUsb*, const char* entry, const char*) : m_posfil
         OsLogError("usbpnp>>> OsMemNew failed...");
         return;
     }
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_PNPLIST);
+    const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FILE_PNPLIST);
     if (m_posfile->Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE)) {
         OsLogError("usbpnp>>> Open failed...<%s>", path.c_str());
         OsDelete(m_posfile);
@@ -112,7 +113,7 @@ EOSSTS COsUsbPnpList::SlotWrite(uint32_t slot, std::string_view text)
 // A monitor hears of a file only when it is closed after writing, and owners keep this one open.
 void COsUsbPnpList::TellWatchers()
 {
-    COsFile().Open(OsUsbPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
+    COsFile().Open(OsCfgPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
                    OS_FILESHARE_READWRITE);
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosusb.h"
@@ -19,7 +20,7 @@ COsUsbProbe::COsUsbProbe(COsUsb* transport, COsUsbPnpList* pnplist, bool newpnpl
         m_strategy = OsNew<COsUsbProbeLegacy>(transport);
     else if (newpnplist)
         m_strategy =
-            OsNew<COsUsbProbeNewPnpList>(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), transport);
+            OsNew<COsUsbProbeNewPnpList>(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), transport);
     else
         m_strategy = OsNew<COsUsbProbePnpList>(transport);
     if (!m_strategy)
@@ -121,12 +122,12 @@ bool COsUsbProbe::MonitorStart()
     const OsPtr<char> config(COsUsb::DeviceConfig(nullptr, /*whql=*/false));
     EOSSTS status;
     if (UseNewPnpList(config.get())) {
-        const std::string list = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST);
+        const std::string list = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST);
         status = m_posfileMonitor->MonitorStart(kLabel, std::string(OsCfgFolderOf(list)).c_str(),
                                                 OsCfgLower(OsCfgNameOf(list)).c_str(),
                                                 COsUsbProbeMonitorStartCallbackLaunchpad, this, kEvents);
     } else {
-        status = m_posfileMonitor->MonitorStart(kLabel, OsUsbPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(),
+        status = m_posfileMonitor->MonitorStart(kLabel, OsCfgPath(OS_PATH_WRITEABLE_FILE_PNPLIST).c_str(),
                                                 COsUsbProbeMonitorStartCallbackLaunchpad, this, kEvents);
     }
     if (status == OS_STS_SUCCESS)

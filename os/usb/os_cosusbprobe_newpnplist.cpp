@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
@@ -48,9 +49,11 @@ bool NewListMergeFlatbed(std::string& text)
     if (!NewListIsInService() || OsUsbHas(OsCfgSetting(OS_CFGTAG_MAINPROGRAM), "driverquarn"))
         return false;
     const std::string pairing = OsUsbReadList(
-        OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST_FLATBED, OsUsbElement(text, "folder")), kNewListShortMs);
-    const std::string flatbed = OsUsbReadList(
-        OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, OsUsbElement(pairing, "modeldir")), kNewListShortMs);
+        OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST_FLATBED, OsUsbElement(text, "folder")),
+        kNewListShortMs);
+    const std::string flatbed =
+        OsUsbReadList(OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, OsUsbElement(pairing, "modeldir")),
+                      kNewListShortMs);
     const size_t end = text.rfind("</devicelist>");
     const size_t start = flatbed.find(kStart);
     if (end == text.npos || start == flatbed.npos || !OsUsbHas(flatbed, "<folder>") || !OsUsbHas(flatbed, "lld-button"))
@@ -183,7 +186,7 @@ void COsUsbProbeNewPnpList::AddPairedFlatbed()
             OsLogError("usbpnp>> flatbed, no data in the file...<%s>", path.c_str());
         return text;
     };
-    const std::string path = OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST_FLATBED, m_first.szFolder);
+    const std::string path = OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST_FLATBED, m_first.szFolder);
     if (path.empty() || !COsFile::Exists(path.c_str()))
         return;
     const std::string pairing = read(path);
@@ -191,7 +194,7 @@ void COsUsbProbeNewPnpList::AddPairedFlatbed()
     if (!service || !COsThread::IsProcessRunning(service))
         return;
     const std::string list =
-        read(OsUsbPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, OsUsbElement(pairing, "modeldir")));
+        read(OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, OsUsbElement(pairing, "modeldir")));
     if (OsUsbHas(list, "<device>"))
         AddFlatbed(list);
 }
@@ -251,10 +254,10 @@ void COsUsbProbeNewPnpList::TellTransport(const OsUsbBusDevice& device)
 // The service program may be about to write the list.
 bool COsUsbProbeNewPnpList::AwaitOnline()
 {
-    const int tries = OsUsbSetting(OS_CFGTAG_FORCEPROBERETRIES);
+    const int tries = OsCfgNumber(OS_CFGTAG_FORCEPROBERETRIES);
     for (int tried = 0; tried < tries; ++tried) {
         if (tried)
-            COsTime::Sleep(OsUsbSetting(OS_CFGTAG_FORCEPROBESLEEP), OS_UNIT, __LINE__);
+            COsTime::Sleep(OsCfgNumber(OS_CFGTAG_FORCEPROBESLEEP), OS_UNIT, __LINE__);
         if (ReadOnline())
             return true;
     }
@@ -307,7 +310,7 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* out, COsFile*)
     if (NewListReadPatiently(m_path, text) || listed.Load(/*all=*/false, text.c_str()) || listed.LinkIsEmpty())
         return false;
 
-    const bool anyserialnumber = OsUsbSetting(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK);
+    const bool anyserialnumber = OsCfgNumber(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK);
     const std::vector<OsUsbInfo> previous(m_online.begin(), m_online.end());
     m_online.Clear();
     for (const OsUsbFind& entry : listed.Entries()) {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -148,7 +149,7 @@ EOSSTS COsUsbProbePnpList::Probe()
 // USB may not know the serial number that the network announces.
 std::vector<OsUsbFind> COsUsbProbePnpList::EntriesOfProbed(COsDeviceList& list) const
 {
-    const bool anywire = OsUsbSetting(OS_CFGTAG_FORCEONLINEIGNOREWIRE);
+    const bool anywire = OsCfgNumber(OS_CFGTAG_FORCEONLINEIGNOREWIRE);
     std::vector<OsUsbFind> entries = list.Entries();
     std::erase_if(entries, [&](const OsUsbFind& entry) {
         if ((!anywire && entry.eosusbwire != m_probed.eosusbwire) || entry.lVid != m_probed.lVid ||

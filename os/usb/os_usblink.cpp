@@ -6,6 +6,7 @@
 #include <chrono>
 #include <utility>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
@@ -45,7 +46,7 @@ void OsUsbPort::LogSpeed(const OsUsbInfo& info)
 
 int OsUsbPort::OpenPatiently(const std::function<int()>& open)
 {
-    const int limit = OsUsbSetting(OS_CFGTAG_FORCEOPENUSBOPENTIMEOUT);
+    const int limit = OsCfgNumber(OS_CFGTAG_FORCEOPENUSBOPENTIMEOUT);
     for (int elapsed = kLinkOpenStepMs;; elapsed += kLinkOpenStepMs) {
         const int result = open();
         if (Status(result) != OS_STS_TIMEOUT || elapsed >= limit)

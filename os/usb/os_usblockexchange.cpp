@@ -7,6 +7,7 @@
 #include <cstring>
 #include <map>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/net/os_cosdnsresolver.h"
@@ -147,7 +148,7 @@ EOSSTS OsUsbLockExchange::TakePingLock()
     if (!file)
         return OS_STS_SUCCESS;
 
-    const int64_t limit = int64_t{OsUsbSetting(OS_CFGTAG_FORCENETPINGLOCKTIMEOUT)} * kExchangePingFactor;
+    const int64_t limit = int64_t{OsCfgNumber(OS_CFGTAG_FORCENETPINGLOCKTIMEOUT)} * kExchangePingFactor;
     for (int64_t waited = 0;; waited += kExchangePingPollMs) {
         const EOSSTS status = file->Lock(0, 1, 0, "devicelock.ping", /*logbusy=*/waited == 0);
         if (status == OS_STS_SUCCESS)

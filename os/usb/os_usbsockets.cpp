@@ -8,6 +8,7 @@
 #include <cstring>
 #include <vector>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_usbtext.h"
 
@@ -32,7 +33,7 @@ EOSSTS SocketsRead(COsSocket& socket, std::span<unsigned char> buffer, size_t& c
 bool OsUsbWantsEcho()
 {
     static const bool s_iForceNetConnectEcho =
-        COsCfg::GetEnvLong("ZOR_NETCONNECTECHO", OsUsbSetting(OS_CFGTAG_FORCENETCONNECTECHO)) != 0;
+        COsCfg::GetEnvLong("ZOR_NETCONNECTECHO", OsCfgNumber(OS_CFGTAG_FORCENETCONNECTECHO)) != 0;
     return s_iForceNetConnectEcho;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -13,8 +14,6 @@
 #include "os/usb/os_cosusb.h"
 
 namespace {
-
-constexpr size_t kUsbTextPathSize = 512;
 
 // The first element of that name with its tags; empty without one.
 std::string_view UsbTextWholeElement(std::string_view text, std::string_view name)
@@ -68,19 +67,9 @@ std::string OsUsbCleanSerialNumber(const char* serialnumber, const char* unit)
     return {serialnumber, good};
 }
 
-std::string OsUsbPath(EOSPATH kind)
+std::string OsUsbModelPath(EOSPATH kind, const std::string& model)
 {
-    char path[kUsbTextPathSize] = "";
-    COsCfg::GetPath(path, sizeof path, kind);
-    return path;
-}
-
-std::string OsUsbPath(EOSPATH kind, const std::string& model)
-{
-    char path[kUsbTextPathSize] = "";
-    if (OsUsbIsPlainName(model))
-        COsCfg::GetPath(path, sizeof path, kind, "XMODELDIRX", model.c_str());
-    return path;
+    return OsUsbIsPlainName(model) ? OsCfgPath(kind, model.c_str()) : "";
 }
 
 std::string OsUsbModelOfList(std::string_view path)
@@ -121,14 +110,9 @@ std::string OsUsbReadList(const std::string& path, int lockms)
 
 std::string OsUsbModelConfig(const std::string& model)
 {
-    const std::string library = OsUsbPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
+    const std::string library = OsUsbModelPath(OS_PATH_READABLE_FILE_XMODELDIRX_DEVICEDLL, model);
     const OsPtr<char> config(library.empty() ? nullptr : COsUsb::DeviceConfig(library.c_str(), /*whql=*/false));
     return config ? config.get() : "";
-}
-
-int OsUsbSetting(EOSCFGTAG tag)
-{
-    return static_cast<int>(strtol(OsCfgSetting(tag), nullptr, 0));
 }
 
 std::optional<std::string> OsUsbFindElement(std::string_view text, std::string_view name, size_t size)

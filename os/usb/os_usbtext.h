@@ -1,5 +1,5 @@
 #pragma once
-// What all readers and writers of the scanner lists do alike: paths, settings, files and elements as plain texts.
+// What all readers and writers of the scanner lists do alike: paths, files and elements as plain texts.
 
 #include <cstdint>
 #include <optional>
@@ -24,9 +24,8 @@ bool OsUsbIsPlainName(std::string_view name);
 // A serial number as the name of its data folder: up to the first character that is no letter, digit, '-' or '_'. What is
 // changed is logged under the unit.
 std::string OsUsbCleanSerialNumber(const char* serialnumber, const char* unit);
-std::string OsUsbPath(EOSPATH kind);
 // With the model's folder in the place of XMODELDIRX. Empty when that is no plain name.
-std::string OsUsbPath(EOSPATH kind, const std::string& model);
+std::string OsUsbModelPath(EOSPATH kind, const std::string& model);
 // The model's folder after which a list file is named.
 std::string OsUsbModelOfList(std::string_view path);
 // The entries that match a pattern, without those whose name begins with a dot.
@@ -36,8 +35,6 @@ EOSSTS OsUsbReadList(const std::string& path, int lockms, std::string& text);
 std::string OsUsbReadList(const std::string& path, int lockms);  // empty when it can't be read
 // The DEVICECONFIG of a model; empty without one.
 std::string OsUsbModelConfig(const std::string& model);
-// A setting of the process, decimal or with a base prefix.
-int OsUsbSetting(EOSCFGTAG tag);
 
 // ---- Texts ----
 

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_monitorhabits.h"
@@ -26,8 +27,8 @@ protected:
         m_services.emplace();
         strcpy(s_osservicesdrvletinfo.szModelDirectoryReal, "zor_pilvo");
         Set(OS_CFGTAG_FORCERECONENCTIONSTART, "0");  // no buttons are watched
-        m_lists = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/";
-        m_filters = OsUsbPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS) + "/";
+        m_lists = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/";
+        m_filters = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS) + "/";
     }
 
     static void Set(EOSCFGTAG tag, const char* value) { g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value, false); }
