@@ -5,6 +5,7 @@
 //
 //     send XML        a task with the next id, from 1 on; waits for its first reply
 //     post XML        the same without the wait
+//     time XML        as send; the log gets <took>MICROSECONDS</took> in place of the reply's content
 //     await TEXT      until a document with that text has come, after the one that the former await found
 //     answer BUTTON   answers the next message box; this takes an id, too
 //     raw TEXT        these bytes, unframed; \0 is a zero byte
@@ -91,11 +92,13 @@ public:
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
     using Test = std::function<bool(const std::string&)>;
 
     void Do(const std::string& verb, const std::string& text)
     {
-        if (verb == "send")
+        m_timed = verb == "time";
+        if (verb == "send" || verb == "time")
             Send(text);
         else if (verb == "post")
             Post(text);
@@ -125,6 +128,7 @@ private:
             return start + requests + "</task>";
         };
         ++m_id;
+        m_asked = Clock::now();
         Write(task(task(0).size()) + '\0');
     }
 
@@ -188,6 +192,10 @@ private:
     {
         if (Attribute(document, "bytes") != document.size())
             Fail("a document isn't as long as it says");
+        if (m_timed) {
+            const auto took = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - m_asked.load());
+            document.replace(document.find('>') + 1, document.npos, "<took>" + std::to_string(took.count()) + "</took></task>");
+        }
         std::erase_if(document, [](char c) { return c == '\n' || c == '\t' || c == '\r'; });
         m_log << document << std::endl;
         const std::lock_guard lock(m_lock);
@@ -199,7 +207,8 @@ private:
     std::ofstream m_log;
     int m_drv2gui = -1, m_gui2drv = -1;
     unsigned long long m_id = 0;
-    std::atomic<bool> m_deaf{false};
+    std::atomic<bool> m_deaf{false}, m_timed{false};
+    std::atomic<Clock::time_point> m_asked;
     std::mutex m_lock;
     std::condition_variable m_came;
     std::vector<std::string> m_documents;

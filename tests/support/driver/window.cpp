@@ -35,6 +35,8 @@ std::string OsTestWindow::Begin(const std::string& lines, const std::string& mod
     EXPECT_EQ(mkfifo(m_script.c_str(), 0600), 0);
     m_fifo = open(m_script.c_str(), O_RDWR | O_CLOEXEC);
     m_id = 0;
+    m_lines.clear();
+    m_logread = 0;
     Tell(lines);
     return OsTestFrontEnd::Status("uibegin", "<mode>" + mode + "</mode>");
 }
@@ -44,7 +46,7 @@ int OsTestWindow::Tell(const std::string& lines)
     const std::string text = lines + "\n";
     std::istringstream each(text);
     for (std::string line; std::getline(each, line);)
-        m_id += line.starts_with("send ") || line.starts_with("post ") || line.starts_with("answer ");
+        m_id += line.starts_with("send ") || line.starts_with("post ") || line.starts_with("time ") || line.starts_with("answer ");
     EXPECT_EQ(write(m_fifo, text.data(), text.size()), static_cast<ssize_t>(text.size()));
     return m_id;
 }
@@ -106,11 +108,11 @@ std::string OsTestWindow::Find(const std::string& part, size_t index) const
 {
     using Clock = std::chrono::steady_clock;
     const std::chrono::seconds patience(testing::Test::HasFailure() ? 1 : 20);
+    size_t next = 1, seen = 0;
     for (const auto deadline = Clock::now() + patience; Clock::now() < deadline;) {
-        size_t seen = 0;
-        for (const std::string& document : Documents())
-            if (document.find(part) != document.npos && seen++ == index)
-                return document;
+        for (const std::vector<std::string>& lines = Lines(); next < lines.size(); ++next)
+            if (lines[next].find(part) != std::string::npos && seen++ == index)
+                return lines[next];
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
     ADD_FAILURE() << "the settings program got no document with " << part;
@@ -118,15 +120,15 @@ std::string OsTestWindow::Find(const std::string& part, size_t index) const
 }
 
 // Only whole ones: the program may be writing.
-std::vector<std::string> OsTestWindow::Lines() const
+const std::vector<std::string>& OsTestWindow::Lines() const
 {
-    std::ostringstream whole;
-    whole << std::ifstream(m_script + ".log").rdbuf();
-    const std::string log = whole.str();
-    std::vector<std::string> lines;
-    for (size_t begin = 0, end; (end = log.find('\n', begin)) != log.npos; begin = end + 1)
-        lines.push_back(log.substr(begin, end - begin));
-    return lines;
+    std::ifstream log(m_script + ".log");
+    log.seekg(m_logread);
+    for (std::string line; std::getline(log, line) && !log.eof();) {
+        m_logread += static_cast<long>(line.size()) + 1;
+        m_lines.push_back(std::move(line));
+    }
+    return m_lines;
 }
 
 std::vector<std::string> OsTestWindow::Documents() const
@@ -139,6 +141,7 @@ std::vector<std::string> OsTestWindow::Documents() const
 
 std::string OsTestWindow::Sockets() const
 {
-    const std::vector<std::string> lines = Lines();
-    return lines.empty() ? "" : lines.front();
+    std::ifstream log(m_script + ".log");
+    std::string line;
+    return std::getline(log, line) && !log.eof() ? line : "";
 }

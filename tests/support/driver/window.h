@@ -33,10 +33,12 @@ public:
     std::string Sockets() const;  // what the program found in ZOR_UISOCKETS; empty before it runs
 
 private:
-    std::vector<std::string> Lines() const;
+    const std::vector<std::string>& Lines() const;
     std::string Find(const std::string& part, size_t index) const;
 
     const std::string m_script;
     int m_fifo = -1;
     int m_id = 0;
+    mutable std::vector<std::string> m_lines;  // of the program's log, as far as it was read
+    mutable long m_logread = 0;
 };
