@@ -11,7 +11,7 @@ struct DbKept {
     struct Value {
         CDbDatum* datum;
         int number;
-        std::string text;
+        std::string text;  // of an enumeration: the keyword
         std::vector<int> selection;
     };
     std::string profile;
