@@ -184,6 +184,11 @@ EDBSTS CDbStampsImpl::StampGraphicAdd(const char* xml)
         OsLogError("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAIL;
     }
+    // No task for a scanner and no package of profiles could name it.
+    if (NameOf(source).find("]]>") != std::string::npos) {
+        OsLogError("Error - Cannot add StampGraphic. Its name holds markup...");
+        return DB_STS_FAIL;
+    }
     if (!IsStampGraphicSizeValid(source)) {
         OsLogError("Error - Cannot add StampGraphic. Provided file exceeds max size...");
         return DB_STS_FAIL;
