@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_lookup2.h"
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_versions.h"
@@ -99,6 +100,18 @@ bool SaveLogBegin(DevSaveLog& savelog, const char* file, const char* text, bool 
     return false;
 }
 
+// The driver's own logs come in a file, like those of a scanner.
+EDEVSTS LogWriteOwn(CDatabase* database, DeviceLog* log)
+{
+    const DbLookup2Enum* const type = database->LookupDbEnum(database->LookupEdbid(DB_ID_LOG), log->log);
+    const std::string text = std::string(log->information) + "\n" + log->text;
+    COsString::SStrCpy(log->logtype, sizeof log->logtype, type->lexicon);
+    log->datasize = static_cast<int32_t>(text.size());
+    COsFile::GetTempDir(log->filename, sizeof log->filename);
+    COsFile::PathAppend(log->filename, sizeof log->filename, (type->lexicon + std::string(".txt")).c_str());
+    return COsFile::WriteFile(log->filename, text.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+}
+
 }  // namespace
 
 EDEVSTS CDevImpl::GetVersionInfo(DeviceLog* log, bool)
@@ -137,9 +150,10 @@ EDEVSTS CDevImpl::GetLog(DeviceLog* log, bool)
 {
     if (!log)
         return DEV_STS_BADARG;
-    if (log->log == DB_ID_LOG_ENUM_GENERAL_XML || log->log == DB_ID_LOG_ENUM_ABOUT)
-        return GetVersionInfo(log, false);
-    return m_pod->devdevice ? m_pod->devdevice->GetLog(log) : DEV_STS_FAIL;
+    if (log->log != DB_ID_LOG_ENUM_GENERAL_XML && log->log != DB_ID_LOG_ENUM_ABOUT)
+        return m_pod->devdevice ? m_pod->devdevice->GetLog(log) : DEV_STS_FAIL;
+    const EDEVSTS status = GetVersionInfo(log, false);
+    return status != DEV_STS_SUCCESS ? status : LogWriteOwn(m_pod->database, log);
 }
 
 EDEVSTS CDevImpl::ClearLog(const char* name)
