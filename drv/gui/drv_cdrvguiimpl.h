@@ -108,13 +108,17 @@ private:
     void CmdStatus(EDRVSTS status) { Reply().Status(status); }
     void TaskEnd() { Reply().End(); }
     int CreateUiTaskReportStatus(long long reply, EDRVSTS status);  // a bare status, sent; leaves Reply() alone
-    // A status and what reports adds to Reply(), sent.
-    int Answer(long long reply, EDRVSTS status, const auto& reports)
+    // A status and what reports adds to Reply(). Answer sends it, too.
+    void TaskReports(long long reply, EDRVSTS status, const auto& reports)
     {
         TaskBegin(reply);
         CmdStatus(status);
         reports();
         TaskEnd();
+    }
+    int Answer(long long reply, EDRVSTS status, const auto& reports)
+    {
+        TaskReports(reply, status, reports);
         return SendToGui();
     }
 
@@ -122,15 +126,19 @@ private:
     EDBBIN CameraBin();
     std::vector<CDbDatum*> Reported(EDBNOTIFY kind, CDbDatum* first);
     std::vector<CDbDatum*> Registered();
-    std::vector<CDbDatum*> Chosen(EDRVREPORT kind, EDBNOTIFY marks, CDbDatum* datum);
+    std::vector<CDbDatum*> Chosen(EDRVREPORT kind, EDBNOTIFY marks, CDbDatum* datum, bool currentbinonly);
     int NumberOf(CDbDatum* datum);
     const char* TextOf(CDbDatum* datum);
     bool ReportValue(CDbDatum* datum);
     bool CreateReportValuesEnum(CDbDatum* datum, const DbLookup2* lookup);
     void ReportContainer(CDbDatum* datum, EDRVREPORT kind);
-    int CmdReportValues(EDRVREPORT kind, CDbDatum* datum);
+    int CmdReportValues(EDRVREPORT kind, CDbDatum* datum, bool currentbinonly = false);
     int CmdReportContainers(EDRVREPORT kind, CDbDatum* datum);
-    int CmdReportAccesses(CDbDatum* datum);  // null: all registered
+    int CmdReportAccesses(CDbDatum* datum, bool currentbinonly = false);  // null: all registered
+    void ReportAllValuesAndAccesses(bool currentbinonly = false);
+    void ReportChangedValuesAndAccesses();
+    void ReportChanges();            // with the allowed values
+    void CmdSetContext(EDBBIN bin);  // which no task holds at present
     void CmdReportUndefines();
     void CmdReportWindows();
     void CmdReportAllCameraWindowValues(EDBID id);
@@ -146,11 +154,13 @@ private:
     void ClearRegistration();
     void ReportStampFormats();
     void TaskGet(long long reply);  // the full reply, not sent
+    void TaskGetValues(long long reply);
+    void TaskGetValuesCurrentBin(long long reply);
     std::string LabelText(const std::string& name);
     void ReportRangeLabels(const std::string& name);
     Handler DispatcherRegister, DispatcherGetRegistered, DispatcherGetValuesRegistered, DispatcherGet, DispatcherGetValues,
         DispatcherGetLabels, DispatcherGetAllCameraWindowValues, DispatcherGetAllVersions, DispatcherQuerySupport,
-        DispatcherReportVersionUser;
+        DispatcherReportVersionUser, DispatcherGetValuesRegisteredCurrentBin;
 
     // ---- scan ----
     struct Preview;
@@ -195,8 +205,7 @@ private:
     int SetProfile(const std::string& name, long long reply);
     bool TakeListElement(ChangeList& list, const DrvElement& element);
     bool TakeListValue(ChangeList& list, const std::string& value);
-    bool SetValueLexicon(CDbDatum* addressed, const std::string& text);
-    void ReportChangedValuesAndAccesses();
+    bool SetValueLexicon(CDbDatum* datum, const std::string& text);
     int ResetEnum(const char* name, CDbDatum* datum, long long reply);
     int AnswerWindows(long long reply);
     int AnswerStampGraphics(long long reply);
@@ -207,10 +216,11 @@ private:
     // ---- maintenance ----
     int AnswerDevice(long long reply, EDEVSTS status);
     int HandOn(const char* answer, long long reply);  // a module's reply, with its own status
-    void ReportAllValuesAndAccesses();
     void CmdReportDebug();
     void CmdReportSimulation();
-    void CmdReportSimulationOffers();
+    void CmdReportSimulationModels();
+    void CmdReportSimulationInquiry();
+    void CmdReportSimulationFlatbed();
     void EndMaintenance();  // a calibration, a diagnostic or a download that the program left open
     Handler DispatcherAutoColorLearn, DispatcherCalibrateBegin, DispatcherCalibrateEnd, DispatcherCalibrateReset,
         DispatcherCalibrateRun, DispatcherClearLog, DispatcherDiagnosticBegin, DispatcherDiagnosticEnd,
@@ -222,13 +232,18 @@ private:
     struct ProfileRequest {
         std::string id, text, filename, action;
         bool saveimages = false;  // or shared settings
+
+        // Then no document could name the profile or its picture.
+        bool EndsCdata() const { return text.find("]]>") != text.npos || filename.find("]]>") != text.npos; }
     };
     static ProfileRequest DispatchProfile(COsXml* request);
-    int RefuseId(const char* command, const ProfileRequest& wanted, long long reply);
+    int RefuseId(const char* complaint, const ProfileRequest& wanted, long long reply);  // a format, for the id
     int AnswerWholeList(long long reply);
-    int AnswerNaming(const char* command, EOSSTS status, const std::string& name, long long reply);
+    int AnswerNaming(const char* complaint, EOSSTS status, const std::string& name, long long reply);
     int AnswerLogProgress(const ProfileRequest& wanted, long long reply);
     void AddSorterDataToDispatcher(const char* data, const char* type);
+    void CmdReportSorter();
+    void TaskGetSorter(long long reply);
     void CancelSorterEdit();
     void CmdReportProfiles();
     void CmdReportProfileItem();

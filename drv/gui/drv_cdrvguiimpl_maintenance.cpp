@@ -110,12 +110,6 @@ int CDrvGuiImpl::DispatcherCalibrateReset(COsXml*, long long reply)
 
 // ---- Diagnostics ----
 
-void CDrvGuiImpl::ReportAllValuesAndAccesses()
-{
-    CmdReportValues(DRV_REPORT_ALL, nullptr);
-    CmdReportAccesses(nullptr);
-}
-
 int CDrvGuiImpl::DispatcherDiagnosticBegin(COsXml*, long long reply)
 {
     const EDEVSTS status = m_dev->DiagnosticBegin(/*quiet=*/false);
@@ -273,7 +267,15 @@ void CDrvGuiImpl::CmdReportSimulation()
     out.Close("reportsimulation");
 }
 
-void CDrvGuiImpl::CmdReportSimulationOffers()
+void CDrvGuiImpl::CmdReportSimulationModels()
+{
+    Reply().Open("reportsimulationmodels");
+    for (const char* const model : MaintenanceUsed(m_database->GetSimulate(/*reported=*/true)->model))
+        Reply().Plain("id", model);
+    Reply().Close("reportsimulationmodels");
+}
+
+void CDrvGuiImpl::CmdReportSimulationInquiry()
 {
     const DbSimulate& offered = *m_database->GetSimulate(/*reported=*/true);
     DrvGuiReply& out = Reply();
@@ -282,23 +284,21 @@ void CDrvGuiImpl::CmdReportSimulationOffers()
         out.Plain("value", value);
         out.Plain("text", text);
     };
-    out.Open("reportsimulationmodels");
-    for (const char* const model : MaintenanceUsed(offered.model))
-        out.Plain("id", model);
-    out.Close("reportsimulationmodels");
-
     out.Open("reportsimulationinquiry");
     item("simulation", "false", "simulation");
     item("simmodel", offered.model[0], "model");
     for (const DbSimulateFlag& flag : MaintenanceUsed(offered.flag))
         item(flag.id, flag.value, flag.text);
     out.Close("reportsimulationinquiry");
+}
 
-    out.Open("reportsimulationflatbed");
-    out.Plain("id", "(none)");
-    for (const char* const flatbed : MaintenanceUsed(offered.flatbed))
-        out.Plain("id", flatbed);
-    out.Close("reportsimulationflatbed");
+void CDrvGuiImpl::CmdReportSimulationFlatbed()
+{
+    Reply().Open("reportsimulationflatbed");
+    Reply().Plain("id", "(none)");
+    for (const char* const flatbed : MaintenanceUsed(m_database->GetSimulate(/*reported=*/true)->flatbed))
+        Reply().Plain("id", flatbed);
+    Reply().Close("reportsimulationflatbed");
 }
 
 int CDrvGuiImpl::DispatcherSetSimulation(COsXml* request, long long reply)
@@ -326,7 +326,9 @@ int CDrvGuiImpl::DispatcherSetSimulation(COsXml* request, long long reply)
 int CDrvGuiImpl::DispatcherQuerySimulation(COsXml*, long long reply)
 {
     return Answer(reply, DRV_STS_SUCCESS, [this] {
-        CmdReportSimulationOffers();
+        CmdReportSimulationModels();
+        CmdReportSimulationInquiry();
+        CmdReportSimulationFlatbed();
         CmdReportSimulation();
     });
 }

@@ -66,9 +66,9 @@ CDrvGuiImpl::ProfileRequest CDrvGuiImpl::DispatchProfile(COsXml* request)
     return wanted;
 }
 
-int CDrvGuiImpl::RefuseId(const char* command, const ProfileRequest& wanted, long long reply)
+int CDrvGuiImpl::RefuseId(const char* complaint, const ProfileRequest& wanted, long long reply)
 {
-    OsLogSerious("Unsupported Id for %s command (%s)...", command, wanted.id.c_str());
+    OsLogSerious(complaint, wanted.id.c_str());
     return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
 }
 
@@ -105,16 +105,13 @@ int CDrvGuiImpl::AnswerWholeList(long long reply)
 
 // ---- Profiles ----
 
-int CDrvGuiImpl::AnswerNaming(const char* command, EOSSTS status, const std::string& name, long long reply)
+int CDrvGuiImpl::AnswerNaming(const char* complaint, EOSSTS status, const std::string& name, long long reply)
 {
     if (status == OS_STS_SUCCESS) {
         m_wholelist = true;
         return Answer(reply, DRV_STS_SUCCESS, [this] { CmdReportProfiles(); });
     }
-    if (status == kProfileNameRefused)
-        OsLogError("The name is already used %d <%s>...", status, name.c_str());
-    else
-        OsLogError("Fail to %s profile %d <%s>...", command, status, name.c_str());
+    OsLogError(status == kProfileNameRefused ? "The name is already used %d <%s>..." : complaint, status, name.c_str());
     return CreateUiTaskReportStatus(reply, status == kProfileNameRefused ? DRV_STS_BADVALUE : DRV_STS_FAIL);
 }
 
@@ -122,19 +119,23 @@ int CDrvGuiImpl::DispatcherCreate(COsXml* request, long long reply)
 {
     const ProfileRequest wanted = DispatchProfile(request);
     if (wanted.id != "profile")
-        return RefuseId("create", wanted, reply);
-    return AnswerNaming("create", m_database->ProfileCreate(wanted.text.c_str(), wanted.filename.c_str()), wanted.text,
-                        reply);
+        return RefuseId("Unsupported Id for create command (%s)...", wanted, reply);
+    if (wanted.EndsCdata())
+        return CreateUiTaskReportStatus(reply, DRV_STS_BADVALUE);
+    return AnswerNaming("Fail to create profile %d <%s>...",
+                        m_database->ProfileCreate(wanted.text.c_str(), wanted.filename.c_str()), wanted.text, reply);
 }
 
 int CDrvGuiImpl::DispatcherRename(COsXml* request, long long reply)
 {
     const ProfileRequest wanted = DispatchProfile(request);
     if (wanted.id != "profile")
-        return RefuseId("rename", wanted, reply);
+        return RefuseId("Unsupported Id for rename command (%s)...", wanted, reply);
+    if (wanted.EndsCdata())
+        return CreateUiTaskReportStatus(reply, DRV_STS_BADVALUE);
     const EOSSTS status = m_database->ProfileRename(wanted.text.c_str(), wanted.filename.c_str());
     if (status != kProfileReadOnly)
-        return AnswerNaming("rename", status, wanted.text, reply);
+        return AnswerNaming("Fail to rename profile %d <%s>...", status, wanted.text, reply);
     OsLogError("The profile is readonly %d <%s>...", status, wanted.text.c_str());
     return CreateUiTaskReportStatus(reply, DRV_STS_BADVALUE);
 }
@@ -143,7 +144,7 @@ int CDrvGuiImpl::DispatcherDestroy(COsXml* request, long long reply)
 {
     const ProfileRequest wanted = DispatchProfile(request);
     if (wanted.id != "profile")
-        return RefuseId("destroy", wanted, reply);
+        return RefuseId("Unsupported Id for destroy command (%s)...", wanted, reply);
     if (const EOSSTS status = m_database->ProfileDelete(wanted.text.c_str())) {
         OsLogError("Fail to delete profile %d <%s>...", status, wanted.text.c_str());
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
@@ -157,7 +158,7 @@ int CDrvGuiImpl::DispatcherImport(COsXml* request, long long reply)
 {
     const ProfileRequest wanted = DispatchProfile(request);
     if (wanted.id != "profilelist")
-        return RefuseId("import", wanted, reply);
+        return RefuseId("Unsupported Id for import command (%s)...", wanted, reply);
     if (const EOSSTS status = m_database->ProfileImport(wanted.filename.c_str(), /*all=*/false, nullptr)) {
         OsLogError("Fail to import profilelist %d <%s>...", status, wanted.filename.c_str());
         CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
@@ -170,9 +171,6 @@ int CDrvGuiImpl::DispatcherExport(COsXml* request, long long reply)
     const ProfileRequest wanted = DispatchProfile(request);
     const char* const file = wanted.filename.c_str();
     int status;
-    // A log package holds the scanner's logs, too.
-    if (IsScanning() && (wanted.id == "qvlog" || wanted.action == "begin"))
-        return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     if (wanted.id == "qvlogprogress")
         return AnswerLogProgress(wanted, reply);
     if (wanted.id == "qvlog") {
@@ -184,7 +182,7 @@ int CDrvGuiImpl::DispatcherExport(COsXml* request, long long reply)
         if (status != OS_STS_SUCCESS)
             OsLogError("Fail to export profilelist %d <%s>...", status, file);
     } else {
-        return RefuseId("export", wanted, reply);
+        return RefuseId("Unsupported Id for export command (%s)...", wanted, reply);
     }
     return CreateUiTaskReportStatus(reply, status == 0 ? DRV_STS_SUCCESS : DRV_STS_FAIL);
 }
@@ -214,17 +212,28 @@ void CDrvGuiImpl::AddSorterDataToDispatcher(const char* data, const char* type)
     out.Close("sortmgrreply");
 }
 
+void CDrvGuiImpl::CmdReportSorter()
+{
+    const OsPtr<char> rules(m_database->SorterGetXml(DB_SORTER_FEATURES_ALL, true));
+    AddSorterDataToDispatcher(rules.get(), "completelist");
+}
+
+void CDrvGuiImpl::TaskGetSorter(long long reply)
+{
+    TaskReports(reply, DRV_STS_SUCCESS, [this] {
+        CmdReportSorter();
+        CmdReportProfileItem();
+    });
+}
+
 int CDrvGuiImpl::DispatcherGetSorter(COsXml*, long long reply)
 {
     if (m_blGuiStopping) {
         OsLogDebug("gui>>> m_blGuiStopping detected, aborting DispatcherGetSorter...");
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     }
-    const OsPtr<char> rules(m_database->SorterGetXml(DB_SORTER_FEATURES_ALL, true));
-    return Answer(reply, DRV_STS_SUCCESS, [&] {
-        AddSorterDataToDispatcher(rules.get(), "completelist");
-        CmdReportProfileItem();
-    });
+    TaskGetSorter(reply);
+    return SendToGui();
 }
 
 int CDrvGuiImpl::DispatcherSortmgrSend(COsXml* request, long long reply)

@@ -86,8 +86,7 @@ void CDrvGuiImpl::TaskGet(long long reply)
     CmdReportUndefines();
     CmdReportContainers(DRV_REPORT_ALL, nullptr);
     CmdReportProfiles();
-    CmdReportValues(DRV_REPORT_ALL, nullptr);
-    CmdReportAccesses(nullptr);
+    ReportAllValuesAndAccesses();
     if (m_registered[DB_BIN_BITONAL_FRONT][DB_ID_LOG])
         CmdReportLog();
     CmdReportDebug();
@@ -101,20 +100,37 @@ void CDrvGuiImpl::TaskGet(long long reply)
 
 int CDrvGuiImpl::DispatcherGetRegistered(COsXml*, long long reply)
 {
-    if (m_blGuiStopping)
+    if (m_blGuiStopping) {
+        OsLogDebugAt(OS_LOG_ENTRY, "gui>>> m_blGuiStopping detected, aborting DispatcherGetRegistered...");
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    }
     TaskGet(reply);
     return SendToGui();
 }
 
+void CDrvGuiImpl::TaskGetValues(long long reply)
+{
+    TaskReports(reply, DRV_STS_SUCCESS, [this] {
+        CmdReportUndefines();
+        ReportAllValuesAndAccesses();
+    });
+}
+
 int CDrvGuiImpl::DispatcherGetValuesRegistered(COsXml*, long long reply)
 {
-    TaskBegin(reply);
-    CmdStatus(DRV_STS_SUCCESS);
-    CmdReportUndefines();
-    CmdReportValues(DRV_REPORT_ALL, nullptr);
-    CmdReportAccesses(nullptr);
-    TaskEnd();
+    TaskGetValues(reply);
+    return SendToGui();
+}
+
+void CDrvGuiImpl::TaskGetValuesCurrentBin(long long reply)
+{
+    TaskReports(reply, DRV_STS_SUCCESS, [this] { ReportAllValuesAndAccesses(/*currentbinonly=*/true); });
+}
+
+// Without the machine's settings. No request has this handler.
+int CDrvGuiImpl::DispatcherGetValuesRegisteredCurrentBin(COsXml*, long long reply)
+{
+    TaskGetValuesCurrentBin(reply);
     return SendToGui();
 }
 
@@ -157,11 +173,7 @@ int CDrvGuiImpl::DispatcherGetAllCameraWindowValues(COsXml* request, long long r
         OsLogError("Unrecognized id...<%s>", id.c_str());
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     }
-    TaskBegin(reply);
-    CmdStatus(DRV_STS_SUCCESS);
-    CmdReportAllCameraWindowValues(static_cast<EDBID>(lookup->id));
-    TaskEnd();
-    return SendToGui();
+    return Answer(reply, DRV_STS_SUCCESS, [&] { CmdReportAllCameraWindowValues(static_cast<EDBID>(lookup->id)); });
 }
 
 // Labels
@@ -219,8 +231,10 @@ int CDrvGuiImpl::DispatcherGetLabels(COsXml* request, long long reply)
 
 int CDrvGuiImpl::DispatcherGetAllVersions(COsXml*, long long reply)
 {
-    if (m_blGuiStopping)
+    if (m_blGuiStopping) {
+        OsLogDebugAt(OS_LOG_ENTRY, "gui>>> m_blGuiStopping detected, aborting DispatcherGetAllVersions...");
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    }
     DeviceLog* const log = m_driver->GetDeviceLog();
     log->firmware = kDevAdf;
     log->log = DB_ID_LOG_ENUM_ABOUT;

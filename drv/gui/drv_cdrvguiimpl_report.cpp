@@ -48,10 +48,19 @@ std::vector<CDbDatum*> CDrvGuiImpl::Reported(EDBNOTIFY kind, CDbDatum* first)
     const EDBBIN bin = CameraBin();
     std::vector<CDbDatum*> found;
     for (CDbDatum* datum = first; datum; datum = m_database->NotifyGetNext(kind, datum)) {
-        if ((datum->GetBin() != DB_BIN_MACHINE && datum->GetBin() != bin) || !m_registered[bin][datum->GetId()])
-            continue;
-        if (CDbDatum* const shown = m_database->FindInBin(datum->GetBin(), datum->GetId()); shown && shown->GetLookup())
-            found.push_back(shown);
+        const EDBBIN own = datum->GetBin() == DB_BIN_MACHINE ? bin : datum->GetBin();
+        if (!m_registered[own][datum->GetId()]) {
+            if (datum->GetBin() != DB_BIN_MACHINE)
+                OsLogDebug("Not reporting %s in bin %d change because its not registered", datum->GetName(), own);
+        } else if (own != bin) {
+            OsLogDebug("Not reporting %s in bin %d change because its not in the current camera or machine bin",
+                       datum->GetName(), own);
+        } else if (CDbDatum* const shown = m_database->FindInBin(datum->GetBin(), datum->GetId())) {
+            if (shown->GetLookup())
+                found.push_back(shown);
+            else
+                OsLogSerious("LookupGet failed for %d", shown->GetId());
+        }
     }
     return found;
 }
@@ -59,25 +68,32 @@ std::vector<CDbDatum*> CDrvGuiImpl::Reported(EDBNOTIFY kind, CDbDatum* first)
 // Of the current window.
 std::vector<CDbDatum*> CDrvGuiImpl::Registered()
 {
+    const EDBID_WINDOW window = m_database->GetWindow();
     std::vector<CDbDatum*> found;
-    for (CDbDatum* const datum : m_registered[CameraBin()]) {
-        if (!datum || !datum->GetLookup())
-            continue;
-        CDbDatum* const shown = DbFindSupported(m_database->GetWindow(), datum->GetId(), datum->GetBin());
-        found.push_back(shown && shown->GetLookup() ? shown : datum);
-    }
+    for (CDbDatum* const datum : m_registered[CameraBin()])
+        if (CDbDatum* const shown = datum ? CDbDatum::DbDatumFind(window, datum->GetId(), datum->GetBin()) : nullptr)
+            if (shown->GetLookup())
+                found.push_back(shown);
     return found;
 }
 
-std::vector<CDbDatum*> CDrvGuiImpl::Chosen(EDRVREPORT kind, EDBNOTIFY marks, CDbDatum* datum)
+std::vector<CDbDatum*> CDrvGuiImpl::Chosen(EDRVREPORT kind, EDBNOTIFY marks, CDbDatum* datum, bool currentbinonly)
 {
-    if (kind == DRV_REPORT_ALL || kind == DRV_REPORT_DIFFERENT)
-        return Registered();
-    if (kind == DRV_REPORT_ONE)
-        m_database->NotifyResetAll();
-    if (!datum)
-        OsLogError("No items in the notify list...");
-    return Reported(marks, datum);
+    std::vector<CDbDatum*> chosen;
+    switch (kind) {
+    case DRV_REPORT_ALL:
+    case DRV_REPORT_DIFFERENT: chosen = Registered(); break;
+    case DRV_REPORT_ONE: m_database->NotifyResetAll(); [[fallthrough]];
+    case DRV_REPORT_CHANGED:
+        if (!datum)
+            OsLogError("No items in the notify list...");
+        chosen = Reported(marks, datum);
+        break;
+    default: OsLogError("Unrecognized a_edrvreport...%d", kind);
+    }
+    if (currentbinonly)
+        std::erase_if(chosen, [](const CDbDatum* one) { return one->GetBin() == DB_BIN_MACHINE; });
+    return chosen;
 }
 
 // During a scan a value callback would ask the module beside the scan thread.
@@ -98,17 +114,25 @@ const char* CDrvGuiImpl::TextOf(CDbDatum* datum)
 bool CDrvGuiImpl::ReportValue(CDbDatum* datum)
 {
     const DbLookup2* const lookup = datum->GetLookup();
-    if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM)
-        return CreateReportValuesEnum(datum, lookup);
-    Reply().Plain("id", lookup->lexicon);
-    if (datum->GetContainerType() == DB_CONTAINERTYPE_STRING) {
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_ENUM:
+        if (CreateReportValuesEnum(datum, lookup))
+            return true;
+        OsLogDebug("CreateReportValuesEnum() failed...");
+        return false;
+    case DB_CONTAINERTYPE_STRING:
+        Reply().Plain("id", lookup->lexicon);
         GuiAddString(Reply(), TextOf(datum));
         return true;
+    case DB_CONTAINERTYPE_RANGE: {
+        const std::string number = std::to_string(NumberOf(datum));
+        Reply().Plain("id", lookup->lexicon);
+        Reply().Plain("value", number);
+        Reply().Cdata("text", m_database->LabelGet((lookup->symbol + ("_RANGE_" + number)).c_str(), number.c_str(), -1));
+        return true;
     }
-    const std::string number = std::to_string(NumberOf(datum));
-    Reply().Plain("value", number);
-    Reply().Cdata("text", m_database->LabelGet((lookup->symbol + ("_RANGE_" + number)).c_str(), number.c_str(), -1));
-    return true;
+    default: OsLogError("Unrecognized container...%d", datum->GetContainerType()); return true;
+    }
 }
 
 bool CDrvGuiImpl::CreateReportValuesEnum(CDbDatum* datum, const DbLookup2* lookup)
@@ -135,23 +159,24 @@ bool CDrvGuiImpl::CreateReportValuesEnum(CDbDatum* datum, const DbLookup2* looku
 }
 
 // All values share one element; each changed one has its own.
-int CDrvGuiImpl::CmdReportValues(EDRVREPORT kind, CDbDatum* datum)
+int CDrvGuiImpl::CmdReportValues(EDRVREPORT kind, CDbDatum* datum, bool currentbinonly)
 {
     const DbStateScope report(m_database, DB_STATE_GUIREPORT);
-    const auto element = [&](const std::vector<CDbDatum*>& datums) {
-        bool whole = true;
+    const std::vector<CDbDatum*> chosen = Chosen(kind, DB_NOTIFY_VALUE, datum, currentbinonly);
+    if (kind == DRV_REPORT_ALL) {
         Reply().Open("reportvalues");
-        for (CDbDatum* const one : datums)
-            whole = ReportValue(one) && whole;
+        for (CDbDatum* const one : chosen)
+            if (one->GetAccess() != DB_ACCESS_UNDEFINED && !ReportValue(one))
+                OsLogSerious("Likely mismatch between lookup and label files...%s", one->GetLookup()->symbol);
         Reply().Close("reportvalues");
-        return whole;
-    };
-    const std::vector<CDbDatum*> chosen = Chosen(kind, DB_NOTIFY_VALUE, datum);
-    if (kind == DRV_REPORT_ALL)
-        return !element(chosen);
+        return 0;
+    }
     bool whole = true;
-    for (CDbDatum* const one : chosen)
-        whole = element({one}) && whole;
+    for (CDbDatum* const one : chosen) {
+        Reply().Open("reportvalues");
+        whole = ReportValue(one) && whole;
+        Reply().Close("reportvalues");
+    }
     return !whole;
 }
 
@@ -184,10 +209,13 @@ void CDrvGuiImpl::CmdReportAllCameraWindowValues(EDBID id)
             GuiAddEntry(reply, m_database->LookupDbEnum(datum->GetLookup(), NumberOf(datum)));
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_STRING) {
             GuiAddString(reply, TextOf(datum));
-        } else {
+        } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
             const int number = NumberOf(datum);
             reply.Number("value", number);
             reply.Number("text", number);
+        } else {
+            OsLogError("Unrecognized container...<%d>", datum->GetContainerType());
+            break;
         }
     }
     if (open)
@@ -203,6 +231,10 @@ void CDrvGuiImpl::ReportContainer(CDbDatum* datum, EDRVREPORT kind)
     const EDBCONTAINERTYPE type = datum->GetContainerType();
     const bool isenum = type == DB_CONTAINERTYPE_ENUM;
     const bool isrange = type == DB_CONTAINERTYPE_RANGE;
+    if (!isenum && !isrange && type != DB_CONTAINERTYPE_STRING) {
+        OsLogError("Unrecognized container...%d", type);
+        return;
+    }
     if (kind == DRV_REPORT_DIFFERENT &&
         ((isenum && m_database->EnumMatchAcrossBins(datum)) || (isrange && m_database->RangeMatchAcrossBins(datum))))
         return;
@@ -232,12 +264,12 @@ void CDrvGuiImpl::ReportContainer(CDbDatum* datum, EDRVREPORT kind)
 
 int CDrvGuiImpl::CmdReportContainers(EDRVREPORT kind, CDbDatum* datum)
 {
-    for (CDbDatum* const one : Chosen(kind, DB_NOTIFY_CONSTRAINT, datum))
+    for (CDbDatum* const one : Chosen(kind, DB_NOTIFY_CONSTRAINT, datum, /*currentbinonly=*/false))
         ReportContainer(one, kind);
     return 0;
 }
 
-int CDrvGuiImpl::CmdReportAccesses(CDbDatum* datum)
+int CDrvGuiImpl::CmdReportAccesses(CDbDatum* datum, bool currentbinonly)
 {
     const auto element = [&](const std::vector<CDbDatum*>& datums) {
         Reply().Open("reportaccesses");
@@ -247,11 +279,37 @@ int CDrvGuiImpl::CmdReportAccesses(CDbDatum* datum)
         }
         Reply().Close("reportaccesses");
     };
+    const std::vector<CDbDatum*> chosen =
+        Chosen(datum ? DRV_REPORT_CHANGED : DRV_REPORT_ALL, DB_NOTIFY_ACCESS, datum, currentbinonly);
     if (!datum)
-        element(Registered());
-    for (CDbDatum* const one : Reported(DB_NOTIFY_ACCESS, datum))
-        element({one});
+        element(chosen);
+    else
+        for (CDbDatum* const one : chosen)
+            element({one});
     return 0;
+}
+
+// What goes together
+
+void CDrvGuiImpl::ReportAllValuesAndAccesses(bool currentbinonly)
+{
+    CmdReportValues(DRV_REPORT_ALL, nullptr, currentbinonly);
+    CmdReportAccesses(nullptr, currentbinonly);
+}
+
+void CDrvGuiImpl::ReportChangedValuesAndAccesses()
+{
+    if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_VALUE))
+        CmdReportValues(DRV_REPORT_CHANGED, first);
+    if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_ACCESS))
+        CmdReportAccesses(first);
+}
+
+void CDrvGuiImpl::ReportChanges()
+{
+    if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_CONSTRAINT))
+        CmdReportContainers(DRV_REPORT_CHANGED, first);
+    ReportChangedValuesAndAccesses();
 }
 
 // The other reports
@@ -276,7 +334,12 @@ void CDrvGuiImpl::CmdReportWindows()
         OsLogDebug("You didn't register for windows...");
         return;
     }
-    const DbLookup2Enum* const current = m_database->LookupDbEnum(tag->GetLookup(), m_database->GetWindowBin());
+    const DbLookup2* const lookup = tag->GetLookup();
+    const DbLookup2Enum* const current = lookup ? m_database->LookupDbEnum(lookup, m_database->GetWindowBin()) : nullptr;
+    if (!lookup)
+        OsLogSerious("pdblookup2 is NULL");
+    else if (!current)
+        OsLogSerious("pdblookupenum is NULL");
     Reply().Open("reportwindows");
     for (int window = 0; current && window < m_database->GetWindowMax(); ++window) {
         CDbDatum* const enabled = DbFindSupported(window, DB_ID_CAMERAENABLE, bin);
@@ -323,6 +386,13 @@ int CDrvGuiImpl::CmdReportImage(const char* report)
     return 0;
 }
 
+void CDrvGuiImpl::CmdSetContext(EDBBIN bin)
+{
+    Reply().Open("setcontext");
+    Reply().Plain("context", m_database->GetContextTag(bin));
+    Reply().Close("setcontext");
+}
+
 // Tasks of their own
 
 // No preview image will come.
@@ -353,15 +423,9 @@ int CDrvGuiImpl::SendDispatcherSetValueReportsToGui(long long reply, EDRVREPORT 
         CmdReportLog();
     if (kind == DRV_REPORT_ALL) {
         CmdReportContainers(DRV_REPORT_DIFFERENT, nullptr);
-        CmdReportValues(DRV_REPORT_ALL, nullptr);
-        CmdReportAccesses(nullptr);
+        ReportAllValuesAndAccesses();
     } else {
-        if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_CONSTRAINT))
-            CmdReportContainers(DRV_REPORT_CHANGED, first);
-        if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_VALUE))
-            CmdReportValues(DRV_REPORT_CHANGED, first);
-        if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_ACCESS))
-            CmdReportAccesses(first);
+        ReportChanges();
     }
     CmdReportProfileItem();
     TaskEnd();

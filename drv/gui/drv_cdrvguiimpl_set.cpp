@@ -3,6 +3,7 @@
 // and a change that the preview shows may start a new one.
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
@@ -105,31 +106,95 @@ bool SetIsWritable(const std::string& value)
     return value.size() < kSetValueBytes && value.find("]]>") == value.npos;
 }
 
-// Where the sides are linked, the front is set and the rear follows.
-CDbDatum* SetLeaderOf(CDatabase* database, CDbDatum* datum)
+// The database finds a twin in the current window; a list may address another one.
+CDbDatum* SetTwinBeside(CDbDatum* datum, CDbDatum* twin)
 {
-    CDbDatum* const side = database->GetLinkedSide(datum);
-    return side && DbIsRearBin(datum->GetBin()) ? side : datum;
+    return twin ? CDbDatum::DbDatumFind(datum->GetWindow(), twin->GetId(), twin->GetBin()) : nullptr;
 }
 
-void SetCopyToSide(CDatabase* database, CDbDatum* side, CDbDatum* source)
+CDbDatum* SetLinkedSide(CDatabase* database, CDbDatum* datum)
 {
-    if (!side)
-        return;
-    database->CopySideToSide(side, source);
-    if (const int count = database->NotifyGetSidesCount())
-        OsLogSerious("There is different value between the front and rear %d...", count);
+    return SetTwinBeside(datum, database->GetLinkedSide(datum));
 }
 
-void SetCopyToImage(CDatabase* database, CDbDatum* image, CDbDatum* source)
+// A setting and those that are linked to it. Where the sides are, the front is set and the rear follows.
+struct SetLinks {
+    SetLinks(CDatabase* owner, CDbDatum* addressed)
+        : database(owner), leader(addressed), side(SetLinkedSide(owner, addressed))
+    {
+        if (side && DbIsRearBin(leader->GetBin()))
+            std::swap(leader, side);
+        image = SetTwinBeside(leader, database->GetLinkedImage(leader));
+    }
+
+    void Follow() const
+    {
+        if (side)
+            database->CopySideToSide(side, leader);
+        if (!image)
+            return;
+        database->CopyImageToImage(image, leader);
+        if (CDbDatum* const opposite = SetLinkedSide(database, image))
+            database->CopySideToSide(opposite, image);
+    }
+
+    void LogDifferences() const
+    {
+        if (const int count = side ? database->NotifyGetSidesCount() : 0)
+            OsLogSerious("There is different value between the front and rear %d...", count);
+        if (const int count = image ? database->NotifyGetImagesCount() : 0)
+            OsLogSerious("There is different value between the bitonal to color or color to bitonal %d...", count);
+    }
+
+    CDatabase* database;
+    CDbDatum* leader;
+    CDbDatum* side;
+    CDbDatum* image;
+};
+
+// Also of the linked images: they get the frame, too, and would not be cut by it.
+void SetCropping(CDatabase* database, int mode)
 {
-    if (!image)
+    CDbDatum* const cropping = database->Find(DB_ID_CROPPINGMODE);
+    if (!cropping || cropping->GetCurrentLong() == mode)
         return;
-    database->CopyImageToImage(image, source);
-    if (CDbDatum* const side = database->GetLinkedSide(image))
-        database->CopySideToSide(side, image);
-    if (const int count = database->NotifyGetImagesCount())
-        OsLogSerious("There is different value between the bitonal to color or color to bitonal %d...", count);
+    const SetLinks links(database, cropping);
+    database->SetCurrentLong(links.leader, mode, /*force=*/false);
+    links.Follow();
+}
+
+// A value that lives in the scanner stays as it was when the scanner refuses it.
+bool SetStoreNumber(CDatabase* database, CDev* dev, CDbDatum* datum, int number)
+{
+    const int former = datum->GetCurrentLongNoCallback();
+    dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
+    if (database->SetCurrentLong(datum, number, /*force=*/number == former && SetIsAmong(datum->GetId(), kSetAlways)))
+        return false;
+    if (dev->GetDeviceStatusCallback() == DEV_STS_SUCCESS)
+        return true;
+    const DbStateScope unsent(database, DB_STATE_DEVICEEXCHANGE);
+    database->SetCurrentLong(datum, former, /*force=*/false);
+    return false;
+}
+
+bool SetStoreText(CDatabase* database, CDev* dev, CDbDatum* datum, const std::string& text)
+{
+    const std::string former = datum->GetCurrentStringNoCallback();
+    dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
+    if (database->SetCurrentString(datum, text.c_str()))
+        return false;
+    // The database keeps a text that can't be changed now, and calls that a success.
+    if (dev->GetDeviceStatusCallback() == DEV_STS_SUCCESS)
+        return datum->IsModifiable() || text == former || datum->GetCurrentStringNoCallback() != former;
+    const DbStateScope unsent(database, DB_STATE_DEVICEEXCHANGE);
+    datum->ForceCurrentString(former.c_str());
+    return false;
+}
+
+// The digits at its beginning. What doesn't fit must not turn into another number that does.
+int SetLeadingNumber(const std::string& text)
+{
+    return static_cast<int>(std::clamp<long long>(strtoll(text.c_str(), nullptr, 10), INT_MIN, INT_MAX));
 }
 
 bool SetIsValidFrame(CDatabase* database, EDBID changed, int number)
@@ -235,7 +300,7 @@ bool CDrvGuiImpl::DispatchSetValueSubCommand(CDbDatum* datum, const DrvElement& 
     const auto items = SetReadItems(m_database, datum, command.content);
     if (!items)
         return false;
-    const std::optional<int> refused = DrvChooseItems(m_database, SetLeaderOf(m_database, datum), *items);
+    const std::optional<int> refused = DrvChooseItems(m_database, SetLinks(m_database, datum).leader, *items);
     if (refused)
         OsLogError("EnumAddItem failed...%d", *refused);
     return !refused;
@@ -299,29 +364,27 @@ bool CDrvGuiImpl::IsUnchanged(const Change& change)
 
 EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
 {
-    CDbDatum* const leader = SetLeaderOf(m_database, change.datum);
-    CDbDatum* const side = m_database->GetLinkedSide(leader);
-    CDbDatum* const image = m_database->GetLinkedImage(leader);
-
+    const SetLinks links(m_database, change.datum);
     if (SetIsAmong(change.Id(), kSetFrame)) {
         if (!m_database->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(change.formercropping)))
-            m_database->SetCurrentLongFromId(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, /*force=*/false);
+            SetCropping(m_database, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         if (!SetIsValidFrame(m_database, change.Id(), change.number))
             return DRV_STS_BADVALUE;
     }
 
-    m_dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
-    const EDBSTS status = leader->GetDataType() == DB_DATATYPE_STRING
-                              ? m_database->SetCurrentString(leader, change.text.c_str())
-                              : m_database->SetCurrentLong(leader, change.number, /*force=*/false);
-    // A meter and the serial number live in the scanner, which may have refused them.
-    if (status != DB_STS_SUCCESS || (SetIsAmong(change.Id(), kSetAlways) && m_dev->GetDeviceStatusCallback()))
+    const EDBDATATYPE type = links.leader->GetDataType();
+    if (type != DB_DATATYPE_STRING && type != DB_DATATYPE_LONG) {
+        OsLogError("Unrecognized data type...<%d>", type);
+        return DRV_STS_FAIL;
+    }
+    if (type == DB_DATATYPE_STRING ? !SetStoreText(m_database, m_dev, links.leader, change.text)
+                                   : !SetStoreNumber(m_database, m_dev, links.leader, change.number))
         return DRV_STS_BADVALUE;
-    if (change.listed && m_database->EnumIsSelectionList(leader))
-        m_database->NotifySet(DB_NOTIFY_PROFILES, leader);
+    if (change.listed && m_database->EnumIsSelectionList(links.leader))
+        m_database->NotifySet(DB_NOTIFY_PROFILES, links.leader);
 
-    SetCopyToSide(m_database, side, leader);
-    SetCopyToImage(m_database, image, leader);
+    links.Follow();
+    links.LogDifferences();
     if (change.Id() == DB_ID_SIDESDIFFERENT)
         m_database->CopySidesDifferent();
     else
@@ -331,8 +394,8 @@ EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
 
 int CDrvGuiImpl::RefuseValue(const Change& change, EDRVSTS status, long long reply)
 {
-    if (SetIsAmong(change.Id(), kSetFrame) && change.formercropping != DB_ID_CROPPINGMODE_ENUM_TRANSPORT)
-        m_database->SetCurrentLongFromId(DB_ID_CROPPINGMODE, change.formercropping, /*force=*/false);
+    if (SetIsAmong(change.Id(), kSetFrame))
+        SetCropping(m_database, change.formercropping);
     return AnswerValue(reply, status, change.datum);
 }
 
@@ -343,10 +406,11 @@ int CDrvGuiImpl::AnswerValue(long long reply, EDRVSTS status, CDbDatum* datum)
 
 int CDrvGuiImpl::AnswerChange(CDbDatum* datum, long long reply)
 {
-    if (datum->GetId() == DB_ID_WINDOWBIN && SetIsPreviewOn(m_database))
-        TaskGet(reply);
-    else if (SetIsAmong(datum->GetId(), kSetFullReply))
+    const bool full = SetIsAmong(datum->GetId(), kSetFullReply);
+    if (full && !m_previewrefresh)
         return DispatcherGetRegistered(nullptr, reply);
+    if (full)
+        TaskGet(reply);
     else
         SendDispatcherSetValueReportsToGui(reply, DRV_REPORT_CHANGED, datum, /*send=*/false);
     if (!m_previewrefresh)
@@ -464,21 +528,11 @@ int CDrvGuiImpl::DispatcherSetValueList(COsXml* request, long long reply)
     if (list.full)
         return DispatcherGetRegistered(nullptr, reply);
     return Answer(reply, DRV_STS_SUCCESS, [&] {
-        if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_CONSTRAINT))
-            CmdReportContainers(DRV_REPORT_CHANGED, first);
-        ReportChangedValuesAndAccesses();
+        ReportChanges();
         for (const EDBID id : list.camerawindowids)
             CmdReportAllCameraWindowValues(id);
         CmdReportProfileItem();
     });
-}
-
-void CDrvGuiImpl::ReportChangedValuesAndAccesses()
-{
-    if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_VALUE))
-        CmdReportValues(DRV_REPORT_CHANGED, first);
-    if (CDbDatum* const first = m_database->NotifyGetFirst(DB_NOTIFY_ACCESS))
-        CmdReportAccesses(first);
 }
 
 bool CDrvGuiImpl::TakeListElement(ChangeList& list, const DrvElement& element)
@@ -522,31 +576,29 @@ bool CDrvGuiImpl::TakeListValue(ChangeList& list, const std::string& value)
     return SetValueLexicon(datum, value);
 }
 
-bool CDrvGuiImpl::SetValueLexicon(CDbDatum* addressed, const std::string& text)
+bool CDrvGuiImpl::SetValueLexicon(CDbDatum* datum, const std::string& text)
 {
-    const bool samesides = SetCurrentOf(m_database, DB_ID_SIDESDIFFERENT) == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
-    CDbDatum* const datum = samesides ? SetLeaderOf(m_database, addressed) : addressed;
     if (!SetIsWritable(text))
         return false;
-    if (datum->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        if (m_database->SetCurrentString(datum, text.c_str()) != DB_STS_SUCCESS)
-            return false;
-    } else {
-        const std::optional<int> number = datum->GetContainerType() == DB_CONTAINERTYPE_RANGE
-                                              ? atoi(text.c_str())
-                                              : SetEntryOf(m_database, m_database->LookupEdbid(datum->GetId()), text);
-        if (!number || m_database->SetCurrentLong(datum, *number, /*force=*/false) != DB_STS_SUCCESS)
-            return false;
+    const SetLinks links(m_database, datum);
+    const DbLookup2* const lookup = m_database->LookupEdbid(datum->GetId());
+    bool stored = false;
+    switch (datum->GetContainerType()) {
+    case DB_CONTAINERTYPE_STRING: stored = SetStoreText(m_database, m_dev, links.leader, text); break;
+    case DB_CONTAINERTYPE_RANGE: stored = SetStoreNumber(m_database, m_dev, links.leader, SetLeadingNumber(text)); break;
+    case DB_CONTAINERTYPE_ENUM:
+        if (!lookup)
+            OsLogError("pdblookup2 is NULL <%d>", datum->GetId());
+        else if (const std::optional<int> number = SetEntryOf(m_database, lookup, text))
+            stored = SetStoreNumber(m_database, m_dev, links.leader, *number);
+        break;
+    default: OsLogError("Unrecognized container...<%d>", datum->GetContainerType());
     }
-
-    if (datum->GetId() == DB_ID_SIDESDIFFERENT) {
+    if (stored && datum->GetId() == DB_ID_SIDESDIFFERENT)
         m_database->CopySidesDifferent();
-        return true;
-    }
-    if (samesides)
-        SetCopyToSide(m_database, m_database->GetLinkedSide(datum), datum);
-    SetCopyToImage(m_database, m_database->GetLinkedImage(datum), datum);
-    return true;
+    else if (stored)
+        links.Follow();
+    return stored;
 }
 
 // ---- Reset ----
@@ -557,7 +609,7 @@ int CDrvGuiImpl::DispatcherReset(COsXml* request, long long reply)
     if (wanted.id == "snaptosize")
         return ResetEnum("snaptosize", m_database->Find(DB_ID_SNAPTOSIZE), reply);
     if (wanted.id != "profilelist")
-        return RefuseId("reset", wanted, reply);
+        return RefuseId("Unsupported Id for reset command (%s)...", wanted, reply);
     if (const EOSSTS status = m_database->ProfileRestoreInstalledProfiles(wanted.saveimages)) {
         OsLogError("Fail to reset profilelist %d...", status);
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);

@@ -18,10 +18,16 @@ CDbDatum* CStamp::Find(const Setting& setting) const
     return m_database->IsIdSupported(setting.id) ? CDbDatum::DbDatumFind(0, setting.id, DB_BIN_MACHINE) : nullptr;
 }
 
+void CStamp::Cleanup()
+{
+    for (Setting& setting : m_settings)
+        setting.text.clear();
+}
+
 void CStamp::RememberText()
 {
+    Cleanup();
     for (Setting& setting : m_settings) {
-        setting.text.clear();
         CDbDatum* const datum = Find(setting);
         if (datum && StampIsText(datum))
             setting.text = datum->GetCurrentString();
@@ -31,25 +37,41 @@ void CStamp::RememberText()
     Dump();
 }
 
+bool CStamp::StringChanged(CDbDatum* datum, const Setting& setting)
+{
+    return setting.text != datum->GetCurrentString();
+}
+
+bool CStamp::EnumChanged(CDbDatum* datum, const Setting& setting)
+{
+    return setting.number != datum->GetCurrentLong();
+}
+
 bool CStamp::CheckIfValuesChanged() const
 {
     return std::ranges::any_of(m_settings, [this](const Setting& setting) {
         CDbDatum* const datum = Find(setting);
-        return datum &&
-               (StampIsText(datum) ? setting.text != datum->GetCurrentString() : setting.number != datum->GetCurrentLong());
+        return datum && (StampIsText(datum) ? StringChanged(datum, setting) : EnumChanged(datum, setting));
     });
 }
 
+void CStamp::RestoreString(CDbDatum* datum, const Setting& setting)
+{
+    if (datum->ForceCurrentString(setting.text.c_str()) == DB_STS_SUCCESS)
+        m_database->FixCurrentAll(datum);
+}
+
+// A number that was never remembered stays: none of them may be 0.
 void CStamp::RestoreText()
 {
     if (!CheckIfValuesChanged())
         return;
     for (const Setting& setting : m_settings) {
         CDbDatum* const datum = Find(setting);
-        if (datum && !StampIsText(datum))
-            datum->SetCurrentLong(setting.number);
-        else if (datum && datum->ForceCurrentString(setting.text.c_str()) == DB_STS_SUCCESS)
-            m_database->FixCurrentAll(datum);
+        if (datum && StampIsText(datum))
+            RestoreString(datum, setting);
+        else if (datum && setting.number)
+            datum->SetCurrentLong(*setting.number);
     }
 }
 
@@ -62,7 +84,7 @@ void CStamp::Dump() const
         if (StampIsText(datum))
             OsLogDebug(">>> Digital Stamp Text Cache - %s = %s", datum->GetName(), setting.text.c_str());
         else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE)
-            OsLogDebug(">>> Digital Stamp Text Cache - %s (current) = %d", datum->GetName(), setting.number);
+            OsLogDebug(">>> Digital Stamp Text Cache - %s (current) = %d", datum->GetName(), setting.number.value_or(0));
         else
             DumpEnum(datum);
     }

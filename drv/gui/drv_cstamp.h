@@ -2,6 +2,7 @@
 // The texts of the digital stamp as the settings program had them remembered, so that it can take an edit back.
 
 #include <array>
+#include <optional>
 #include <string>
 
 #include "db/core/db_types.h"
@@ -19,10 +20,14 @@ private:
     struct Setting {
         EDBID id;
         std::string text = {};
-        int number = 0;
+        std::optional<int> number = {};
     };
 
     CDbDatum* Find(const Setting& setting) const;  // null when the model lacks it
+    void Cleanup();
+    static bool StringChanged(CDbDatum* datum, const Setting& setting);
+    static bool EnumChanged(CDbDatum* datum, const Setting& setting);
+    void RestoreString(CDbDatum* datum, const Setting& setting);
     void DumpEnum(CDbDatum* datum) const;
 
     CDatabase* const m_database;

@@ -126,7 +126,7 @@ std::vector<DrvElement> DrvGuiChildren(COsXml* request)
         return children;
     request->NodePush();
     for (EOSSTS found = request->NodeChild(); found == OS_STS_SUCCESS; found = request->NodeSibling()) {
-        char name[128] = "";
+        char name[255] = "";
         request->NodeGetName(name, sizeof name);
         children.push_back({name, DrvGuiContent(request)});
     }

@@ -86,6 +86,7 @@ TEST_F(Requests, EachOneIsAnswered)
         {"reset", Tag("id", "profilelist"), "<reportprofilesdirectory>"},
         {"windowadd", "", "", "fail"},  // the models have one window
         {"windowdelete"},
+        {"sortmgrsend", Tag("sortmgrget"), "<sortmgrreporttype>completelist<"},
         {"sortmgrsend", Tag("nosuch"), "", "fail"},
         {"stamptextremember"},
         {"stamptextrestore"},
@@ -187,7 +188,9 @@ TEST_F(Requests, AFrameFixesTheCroppingUnlessItIsRefused)
     EXPECT_EQ(Change("imagewidth", "999999"), "badvalue");
     EXPECT_EQ(window.Value("croppingmode"), "automatic");
     EXPECT_EQ(Change("imagewidth", "2400"), "success");
-    EXPECT_EQ(window.Value("croppingmode"), "fixed");
+    for (const char* const linked : {"frontcolor_00", "rearcolor_00", "frontbitonal_00", "rearbitonal_00"})
+        EXPECT_EQ(Of("imagecroppingmode", linked) + Of("imagewidth", linked), "fixed2400") << linked;
+    EXPECT_FALSE(installation.IsLogged("There is different value"));
 }
 
 TEST_F(Requests, AListIsSetWholeOrNotAtAll)
@@ -195,7 +198,8 @@ TEST_F(Requests, AListIsSetWholeOrNotAtAll)
     Show();
     const std::string good = Listed("contrast", "rearbitonal_00", "5");
     for (const std::string& bad : {Tag("id", "contrast") + Tag("value", "6"), Listed("nosuch", "frontbitonal_00", "1"),
-                                   Listed("contrast", "nosuch", "1"), Listed("contrast", "frontbitonal_00", "99999")}) {
+                                   Listed("contrast", "nosuch", "1"), Listed("contrast", "frontbitonal_00", "99999"),
+                                   Listed("contrast", "frontbitonal_00", "4294967299")}) {
         EXPECT_EQ(window.Status("setvaluelist", good + bad), "fail") << bad;
         EXPECT_EQ(Of("contrast", "frontbitonal_00"), "0") << bad;
     }
@@ -204,6 +208,78 @@ TEST_F(Requests, AListIsSetWholeOrNotAtAll)
     EXPECT_EQ(window.Status("setvaluelist", Listed("contrast", "frontbitonal_00", "6")), "success");
     EXPECT_EQ(window.Status("requestcancel"), "success");
     EXPECT_EQ(Of("contrast", "frontbitonal_00"), "0");
+    EXPECT_EQ(Element(Send("get", Tag("id", "profileitem")), "profilestate"), "current");
+}
+
+TEST_F(Requests, AValueThatTheScannerRefusesStaysAsItWas)
+{
+    Show("answer setconfig busy\nanswer diagnosticrun busy 1\n");
+    const std::pair<const char*, const char*> cases[] = {
+        {"magnificationfrontx", "3"}, {"meterpagecount", "7"}, {"meterpower", "0"}, {"serialnumber", "87654321"}};
+    for (const auto& [id, value] : cases) {
+        const std::string before = window.Value(id);
+        const std::string reply = window.Set(id, value);
+        EXPECT_EQ(Element(reply, "status") + Element(reply, "value"), "badvalue" + before) << id;
+        EXPECT_EQ(window.Status("setvaluelist", Listed(id, "frontcolor_00", value)), "fail") << id;
+    }
+    ASSERT_EQ(window.Status("diagnosticbegin"), "success");
+    EXPECT_EQ(Change("diagcoolingfan", "on"), "badvalue");
+    module.Tasks();
+    EXPECT_EQ(Change("diagcoolingfan", "on"), "success");
+    EXPECT_THAT(module.Tasks(), Contains("diagnosticrun"));
+}
+
+TEST_F(Requests, AServiceThatIsRefusedFailsAndWorksTheNextTime)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"calibratereset", ""},
+        {"diagnosticbegin", ""},
+        {"diagnosticrun", Tag("id", "diagcoolingfan") + Tag("value", "on")},
+        {"downloadbegin", Firmware()},
+        {"downloadrun", ""},
+        {"downloadend", ""},
+        {"clearlog", Tag("logtype", "activity")},
+    };
+    std::string script;
+    for (const auto& one : cases)
+        script += "answer " + one.first + " busy 1\n";
+    Show(script + "answer clearlog fail 1 1\n");
+    for (const auto& [request, arguments] : cases) {
+        EXPECT_EQ(window.Status(request, arguments), "fail") << request;
+        EXPECT_EQ(window.Status(request, arguments), "success") << request;
+    }
+    EXPECT_EQ(window.Status("resetscanner"), "fail");
+    EXPECT_THAT(window.Await("<message>21</message>"), HasSubstr("The log could not be cleared"));
+    window.Tell("answer ok");
+    EXPECT_EQ(window.Status("resetscanner"), "success");
+}
+
+TEST_F(Requests, LeaveTheScannerAloneDuringAScan)
+{
+    Show();
+    ASSERT_EQ(Status("scanbegin"), "success");
+    ASSERT_EQ(TakeAll(), "front1 rear1 endofoutput");
+    module.Tasks();
+    for (const char* const request : {"autocolorlearn", "calibratebegin", "calibrateend", "clearlog", "diagnosticbegin",
+                                      "downloadrun", "passthroughziriv", "resetscanner", "setvalue"})
+        EXPECT_EQ(window.Status(request, Tag("logtype", "activity")), "fail") << request;
+    EXPECT_THAT(window.Ask(Tag("getregistered")),
+                testing::AllOf(HasSubstr("<id>serialnumber</id>"), Not(HasSubstr("<reportlog>"))));
+    EXPECT_EQ(window.Status("getvalues", Tag("id", "feederloaded")), "success");
+    EXPECT_EQ(window.Status("export", Tag("id", "qvlog") + Tag("filename", installation.Var("/logs"))), "success");
+    EXPECT_THAT(module.Tasks(), testing::IsEmpty());
+    EXPECT_EQ(Status("scanend"), "success");
+}
+
+TEST_F(Requests, TellWhereTheChosenLogIs)
+{
+    Show();
+    for (const auto& [type, part] : {std::pair{"activity", "Pages"}, {"about", "firmware"}}) {
+        const std::string reply = window.Set("logtype", type);
+        const std::string text = OsTestInstallation::Read(Element(reply, "logfilename"));
+        EXPECT_EQ(Element(reply, "logtype") + Element(reply, "totalbytes"), type + std::to_string(text.size()));
+        EXPECT_THAT(text, HasSubstr(part));
+    }
 }
 
 TEST_F(Requests, KeepsProfilesAndTellsWhatItCannotDo)
@@ -212,6 +288,8 @@ TEST_F(Requests, KeepsProfilesAndTellsWhatItCannotDo)
     EXPECT_EQ(Change("contrast", "4"), "success");
     EXPECT_EQ(window.Status("create", Named("Mine")), "success");
     EXPECT_EQ(window.Status("create", Named("Color")), "badvalue");
+    EXPECT_EQ(window.Status("create", Named("a]]>b")), "badvalue");
+    EXPECT_EQ(window.Status("rename", Named(std::string(2000, 'x'))), "badvalue");
     EXPECT_EQ(window.Status("destroy", Tag("id", "other")), "fail");
     EXPECT_EQ(Change("contrast", "5"), "success");
     EXPECT_THAT(window.Set("profile", "Mine"), HasSubstr("<id>contrast</id><value>4</value>"));
@@ -232,11 +310,38 @@ TEST_F(Requests, TakesAnEditOfTheStampTextBack)
 {
     Show();
     ASSERT_EQ(Change("stamptext", "on"), "success");
+    EXPECT_EQ(window.Status("stamptextrestore"), "success");
+    EXPECT_NE(window.Value("stamptextdateformat"), "");
     EXPECT_EQ(window.Status("stamptextremember"), "success");
     EXPECT_THAT(window.Ask(Tag("stamptextrestore")), Not(HasSubstr("<reportvalues>")));
     EXPECT_EQ(Change("stamptextmessage3", "paid"), "success");
     EXPECT_EQ(window.Value("stamptextmessage3"), "paid");
     EXPECT_THAT(window.Ask(Tag("stamptextrestore")), HasSubstr("<id>stamptextmessage3</id><value><![CDATA[]]></value>"));
+}
+
+TEST_F(Requests, CancelGoesBackToTheSameStampGraphic)
+{
+    Show();
+    const auto add = [&](const std::string& name) {
+        const std::string file = installation.Var("/" + name);
+        OsTestInstallation::Write(file, std::string("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1", 24));
+        return window.Ask(Tag("stampgraphicadd", Tag("stampgraphicfilename", file)));
+    };
+    ASSERT_EQ(Change("stampgraphic", "on"), "success");
+    EXPECT_EQ(Element(add("a]]>b.png"), "status"), "fail");
+    EXPECT_THAT(Element(add("paid.png"), "reportenum"), HasSubstr("/paid.png</value>"));
+    const std::string paid = window.Value("stampgraphicfilename");
+    EXPECT_THAT(paid, testing::EndsWith("/paid.png"));
+
+    // An installed graphic stands before the user's.
+    ASSERT_EQ(Status("uiend"), "success");
+    ASSERT_EQ(window.Begin(), "success");
+    window.RegisterAll();
+    const std::string first = Element(Element(add("due.png"), "reportenum"), "value");
+    EXPECT_THAT(window.Ask(Tag("stampgraphicdelete", Tag("stampgraphicfilename", first))), Not(HasSubstr(first)));
+    add("late.png");
+    EXPECT_EQ(window.Status("requestcancel"), "success");
+    EXPECT_EQ(window.Value("stampgraphicfilename"), paid);
 }
 
 TEST_F(Requests, ShowsACalibrationAndAdmitsARefusal)

@@ -46,7 +46,8 @@ int OsTestWindow::Tell(const std::string& lines)
     const std::string text = lines + "\n";
     std::istringstream each(text);
     for (std::string line; std::getline(each, line);)
-        m_id += line.starts_with("send ") || line.starts_with("post ") || line.starts_with("time ") || line.starts_with("answer ");
+        m_id += line.starts_with("send ") || line.starts_with("post ") || line.starts_with("time ") ||
+                line.starts_with("answer ");
     EXPECT_EQ(write(m_fifo, text.data(), text.size()), static_cast<ssize_t>(text.size()));
     return m_id;
 }
