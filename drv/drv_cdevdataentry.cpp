@@ -3,6 +3,7 @@
 #include "drv/drv_cdevdataentry.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <memory>
 
@@ -34,9 +35,12 @@ bool DataIsName(const std::string& name)
 bool DataReadTime(const std::string& text, OsTimeRecord& time)
 {
     constexpr size_t kDigits = 17;
-    return text.size() == kDigits && text.find_first_not_of("0123456789") == text.npos &&
-           sscanf(text.c_str(), "%4hu%2hu%2hu%2hu%2hu%2hu%3hu", &time.year, &time.month, &time.day, &time.hour, &time.minute,
-                  &time.second, &time.millisecond) > 0;
+    if (text.size() != kDigits || text.find_first_not_of("0123456789") != text.npos)
+        return false;
+    sscanf(text.c_str(), "%4hu%2hu%2hu%2hu%2hu%2hu%3hu", &time.year, &time.month, &time.day, &time.hour, &time.minute,
+           &time.second, &time.millisecond);
+    return (std::chrono::year(time.year) / time.month / time.day).ok() && time.hour < 24 && time.minute < 60 &&
+           time.second < 60;
 }
 
 // Only an open session knows the folder of a flatbed accessory.

@@ -43,7 +43,8 @@ const char* DataClose()
 
 const char* DataEnter(const char* task)
 {
-    const std::string_view name = DrvCommandOf(task);
+    // A task with a second command neither opens nor closes.
+    const std::string_view name = DrvCountCommands(task) == 1 ? DrvCommandOf(task) : "";
     if (name == "interfaceopen")
         return DataOpen(task);
     if (name == "interfaceclose")

@@ -42,18 +42,43 @@ const char* DrvStatusWord(EDBSTS status)
     }
 }
 
+// Takes the next tag off the text, and gives what stands between its brackets; empty at the end. Declarations, comments and
+// CDATA sections may stand anywhere.
+static std::string_view TextNextTag(std::string_view& text)
+{
+    const auto pass = [&text](std::string_view end) { text.remove_prefix(std::min(text.find(end), text.size())); };
+    for (pass("<"); !text.empty(); pass("<")) {
+        text.remove_prefix(1);
+        if (text.starts_with("!--"))
+            pass("-->");
+        else if (text.starts_with("![CDATA["))
+            pass("]]>");
+        else if (!text.starts_with('?'))
+            return text.substr(0, text.find('>'));
+    }
+    return {};
+}
+
 std::string_view DrvCommandOf(std::string_view task)
 {
-    // Takes the name of the next element off the text. Declarations and comments may stand anywhere.
-    const auto next = [&task]() -> std::string_view {
-        for (size_t start; (start = task.find('<')) != task.npos;) {
-            task.remove_prefix(start + 1);
-            if (task.starts_with("!--"))
-                task.remove_prefix(std::min(task.find("-->"), task.size()));
-            else if (!task.starts_with('?'))
-                return task.substr(0, task.find_first_of("/> \t\r\n"));
-        }
-        return {};
+    const auto next = [&task] {
+        const std::string_view tag = TextNextTag(task);
+        return tag.substr(0, tag.find_first_of("/ \t\r\n"));
     };
     return next() == "task" ? next() : std::string_view();
+}
+
+int DrvCountCommands(std::string_view task)
+{
+    int commands = 0;
+    int depth = 0;
+    for (std::string_view tag; !(tag = TextNextTag(task)).empty();) {
+        if (tag.starts_with('/')) {
+            --depth;
+            continue;
+        }
+        commands += depth == 1;
+        depth += !tag.ends_with('/');
+    }
+    return commands;
 }

@@ -20,5 +20,6 @@ std::string DrvContent(const std::vector<DrvElement>& elements, std::string_view
 // What a reply says for the database's status.
 const char* DrvStatusWord(EDBSTS status);
 
-// The name of the task's first element; empty when there is none. Nothing of the framework is needed: it may not run yet.
-std::string_view DrvCommandOf(std::string_view task);
+// These need nothing of the framework: it may not run yet.
+std::string_view DrvCommandOf(std::string_view task);  // the name of its first element; empty when there is none
+int DrvCountCommands(std::string_view task);

@@ -34,8 +34,9 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
         SUITE_BUILD_DIR "/scanpages " + installation.Opt("/zor_pilvo/lib/driver.so --out ") + installation.Var("/scans");
     ASSERT_EQ(system((scan + " >/dev/null").c_str()), 0);
     const std::string scanner = kDataScanner;
+    EXPECT_EQ(DataStatus("interfaceopen", "</interfaceopen><get/><interfaceopen>"), "fail");
     EXPECT_EQ(DataStatus("get", "<id>device</id>" + scanner), "fail");
-    ASSERT_EQ(DataStatus("interfaceopen"), "success");
+    ASSERT_EQ(DataStatus("interfaceopen", "<a/><!-- </b><c> --><d><![CDATA[</d></interfaceopen><e>]]></d>"), "success");
 
     const auto history = [&](const std::string& since) {
         return OsTestFrontEnd::Element(DataSend("get", "<id>scanhistory</id>" + scanner + since), "filename");
@@ -59,6 +60,7 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
         {"interfaceopen", "", "invalidstate"},
         {"scanbegin", "", "badcmd"},
         {"get", "</get><get>", "fail"},
+        {"interfaceclose", "</interfaceclose><interfaceclose>", "fail"},
         {"get", "<id>online</id>" + scanner, "notavailable"},
         {"get", "<id>device</id><serialnumber>unknown</serialnumber>", "notavailable"},
         {"get", "<id>device</id><serialnumber>broken</serialnumber>", "fail"},
@@ -67,6 +69,8 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
         {"get", "<id>device</id><devicetype>flatbed</devicetype>" + scanner, "notavailable"},
         {"get", "<id>device</id><devicetype>drum</devicetype>" + scanner, "badvalue"},
         {"get", "<id>scanhistory</id><since>2026</since>" + scanner, "badvalue"},
+        {"get", "<id>scanhistory</id><since>20260229000000000</since>" + scanner, "badvalue"},
+        {"get", "<id>scanhistory</id><since>20260228240000000</since>" + scanner, "badvalue"},
         {"export", package + "<username>../x</username>", "badvalue"},
         {"export", package + "<username>nobodyatall</username>", "fail"},
         {"export", package, "success"},
