@@ -2,17 +2,22 @@
 // A whole folder of profiles in one file: a cookie, the bytes of all files, and a footer that lists them. Read-only profiles
 // stay with their computer.
 
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string_view>
 #include <vector>
 
 #include "db/core/db_cdbenum.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
+#include "os/core/os_user.h"
 #include "os/files/os_sharedpath.h"
 #include "os/files/os_trustedfile.h"
 #include "os/xml/os_cosxmltask.h"
@@ -23,6 +28,8 @@ constexpr std::string_view kPackageCookie = "*PROFILEPACKAGE*";
 constexpr std::string_view kPackageFooter = "<packagelist>";
 constexpr uint32_t kPackageFooterBytes = 1048576;
 constexpr size_t kPackageSmallest = 27;
+constexpr int kPackageLockMs = 30000;
+constexpr int kPackageLookMs = 10;
 constexpr size_t kPackagePath = sizeof OsFileInfo::szPath;
 
 // A file's bytes, zeros among them.
@@ -62,50 +69,83 @@ bool PackageIsReadonlyProfile(std::string_view text)
 }
 
 // Every user can plant a link among the profiles: it would bring any file along, or lead a walk in a circle.
-bool PackageIsLink(const OsFileInfo& info)
+bool PackageIsLink(bool link, const char* path)
 {
-    if (info.u8Link)
-        OsLogError("a link is left out...<%s>", info.szPath);
-    return info.u8Link;
+    if (link)
+        OsLogError("a link is left out...<%s>", path);
+    return link;
 }
 
-// In a home, the brand's folder, the model's and that of the profiles are its owner's: a link there may lead anywhere.
-bool PackageHasForeignLink(std::string folder)
-{
-    constexpr int kBelowHome = 3;
-    for (int level = 0; level < kBelowHome; ++level, folder.erase(std::min(folder.rfind('/'), folder.size()))) {
-        struct stat status;
-        if (OsPathStat(folder.c_str(), &status, OS_PATHFLAG_ITSELF) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
-            status.st_uid != geteuid()) {
-            OsLogError("another user's link isn't followed...<%s>", folder.c_str());
-            return true;
-        }
+// The profiles folder of a user, or this session's, kept from other processes' imports while this lives.
+class PackageFolder {
+public:
+    // The lock is LOCK_SH or LOCK_EX.
+    PackageFolder(const char* user, int lock) : m_home(Home(user)), m_path(Find(user))
+    {
+        if (!m_path.empty() && !Lock(lock))
+            m_path.clear();
     }
-    return false;
-}
 
-// A folder that can be read has "." at least.
-bool PackageCanList(const std::string& folder)
-{
-    OsFileInfo info = {};
-    const EOSSTS status = COsFile::FindFirst((folder + "/*").c_str(), &info);
-    COsFile::FindClose(&info);
-    struct stat missing;
-    return status == OS_STS_SUCCESS || (OsPathStat(folder.c_str(), &missing) != 0 && errno == ENOENT);
-}
+    explicit operator bool() const { return !m_path.empty(); }
+    const std::string& Path() const { return m_path; }  // without a slash at its end
 
-// The profiles folder of a user, or this session's; without a slash at its end. Empty when the user has none.
-std::string PackageFolder(const char* user)
+private:
+    static std::string Home(const char* user)
+    {
+        char home[kPackagePath] = "";
+        if (user && *user)
+            COsCfg::GetUsersFolder(user, home, sizeof home, /*withmodel=*/false, /*withbrand=*/false);
+        return home;
+    }
+
+    static std::string Find(const char* user)
+    {
+        char folder[kPackagePath] = "";
+        if (!user || !*user)
+            COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER);
+        else if (COsCfg::GetUsersFolder(user, folder, sizeof folder, /*withmodel=*/true, /*withbrand=*/true))
+            COsFile::PathAppend(folder, sizeof folder, "profiles");
+        else
+            return {};
+        COsFile::PathRemoveTrailingSlash(folder);
+        return OsPathIsRefused(folder) ? "" : folder;
+    }
+
+    // The folder itself gives way to another, so the lock is on the one above. Where that can't be locked, nobody is waited
+    // for.
+    bool Lock(int lock)
+    {
+        const size_t slash = m_path.rfind('/');
+        m_above =
+            OsPathOpen(slash == m_path.npos ? "." : m_path.substr(0, slash + 1).c_str(), O_RDONLY | O_DIRECTORY).descriptor;
+        for (int waited = 0; m_above && flock(m_above.Get(), lock | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+             waited += kPackageLookMs) {
+            if (waited >= kPackageLockMs) {
+                OsLogError("another program keeps the profiles locked...<%s>", m_path.c_str());
+                return false;
+            }
+            COsTime::Sleep(kPackageLookMs, OS_UNIT, __LINE__);
+        }
+        return true;
+    }
+
+    const OsPathSharedScope m_home;  // its owner can plant a link there at any moment
+    std::string m_path;
+    OsDescriptor m_above;
+};
+
+// All that a folder holds; COsFile's listing passes over what it can't name. One that is missing holds nothing.
+bool PackageNamesIn(const std::string& folder, std::vector<std::string>& names)
 {
-    char folder[kPackagePath] = "";
-    if (!user || !*user)
-        COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER);
-    else if (COsCfg::GetUsersFolder(user, folder, sizeof folder, /*withmodel=*/true, /*withbrand=*/true))
-        COsFile::PathAppend(folder, sizeof folder, "profiles");
-    else
-        return {};
-    COsFile::PathRemoveTrailingSlash(folder);
-    return user && *user && PackageHasForeignLink(folder) ? "" : folder;
+    OsOpenedFile opened = OsPathOpen(folder.c_str(), O_RDONLY | O_DIRECTORY);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opened ? fdopendir(opened.Get()) : nullptr, closedir);
+    if (!entries)
+        return errno == ENOENT;
+    opened.descriptor.Release();
+    for (const dirent* entry; (errno = 0, entry = readdir(entries.get()));)
+        if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
+            names.emplace_back(entry->d_name);
+    return errno == 0;
 }
 
 bool PackageCreateFolder(const std::string& folder)
@@ -123,19 +163,14 @@ public:
     // Each folder comes before what it holds.
     bool List(const std::string& below = "")
     {
-        if (!PackageCanList(m_folder + "/" + below)) {
+        std::vector<std::string> names;
+        if (!PackageNamesIn(m_folder + "/" + below, names)) {
             OsLogError("a folder of the profiles can't be read...<%s/%s>", m_folder.c_str(), below.c_str());
             return false;
         }
-        for (DbFiles entry(m_folder + "/" + below + "*"); entry.Next();) {
-            const OsFileInfo& info = entry.Info();
-            if (PackageIsLink(info))
-                continue;
-            const std::string path = below + info.szName;
-            m_items.push_back({info.eosfiletype, info.eosfiletype == OS_FILETYPE_FILE ? info.u64Size : 0, path});
-            const bool breaksfooter = path.find("]]>") != path.npos || path.find(kPackageFooter) != path.npos;
-            if (breaksfooter || (info.eosfiletype == OS_FILETYPE_FOLDER && !List(path + "/"))) {
-                OsLogDebug("Export failed...<%s>", info.szPath);
+        for (const std::string& name : names) {
+            if (!ListEntry(below + name)) {
+                OsLogDebug("Export failed...<%s/%s%s>", m_folder.c_str(), below.c_str(), name.c_str());
                 return false;
             }
         }
@@ -162,14 +197,33 @@ public:
 
 private:
     struct Item {
-        EOSFILETYPE type;
+        bool folder;
         uint64_t size;  // as it was listed
         std::string path;
     };
 
+    bool ListEntry(const std::string& path)
+    {
+        const std::string whole = m_folder + "/" + path;
+        // An import takes a backslash for a separator, and the last start tag for the footer's.
+        if (whole.size() >= kPackagePath || path.find('\\') != path.npos || path.find("]]>") != path.npos ||
+            path.find(kPackageFooter) != path.npos) {
+            OsLogError("a package can't hold this name...<%s>", whole.c_str());
+            return false;
+        }
+        struct stat status;
+        if (OsPathStat(whole.c_str(), &status, OS_PATHFLAG_ITSELF) != 0)
+            return errno == ENOENT;
+        if (PackageIsLink(S_ISLNK(status.st_mode), whole.c_str()))
+            return true;
+        const bool folder = S_ISDIR(status.st_mode);
+        m_items.push_back({folder, S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : 0, path});
+        return !folder || List(path + "/");
+    }
+
     bool Add(const Item& item)
     {
-        if (item.type == OS_FILETYPE_FOLDER)
+        if (item.folder)
             return Add("directory", std::nullopt, item.path.c_str());
         PackageBytes file;
         if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(m_folder + "/" + item.path))) {
@@ -300,7 +354,7 @@ public:
     {
         for (DbFiles entry(m_target + "/*.profile"); entry.Next();) {
             const OsFileInfo& info = entry.Info();
-            if (info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info))
+            if (info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info.u8Link, info.szPath))
                 continue;
             PackageBytes profile;
             if (!profile.Read(info.szPath) ||
@@ -400,7 +454,8 @@ private:
         const std::string file = folder + DbFileName(std::string(named).c_str());
         OsFileInfo info;
         if (COsFile::GetFileInfo((m_target + file).c_str(), &info) != OS_STS_SUCCESS ||
-            info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info) || COsFile::Exists((m_folder + file).c_str()))
+            info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info.u8Link, info.szPath) ||
+            COsFile::Exists((m_folder + file).c_str()))
             return true;
         m_files.push_back(m_folder + file);
         return PackageCreateFolder(m_folder + folder) &&
@@ -412,13 +467,15 @@ private:
     std::vector<std::string> m_files;
 };
 
-bool PackageUnpack(const char* package, const std::string& target)
+bool PackageUnpack(const char* package, const char* user)
 {
+    const PackageFolder target(user, LOCK_EX);
     PackageBytes bytes;
     COsXml footer;
-    if (target.empty() || !PackageLoadFooter(package, bytes, footer))
+    if (!target || !PackageLoadFooter(package, bytes, footer))
         return false;
-    PackageStaging staging(target);
+    const OsWorkingFor owner(user);
+    PackageStaging staging(target.Path());
     return staging.Create() && staging.Extract(bytes.Text(), footer) && staging.KeepReadonlyProfiles() && staging.Flush() &&
            staging.Swap();
 }
@@ -439,9 +496,9 @@ EOSSTS CDbProfileListImpl::Export(const char* package, const char* user)
         OsLogDebug("Export denied by ProfileConfig...");
         return OS_STS_NODATA;
     }
-    const std::string folder = PackageFolder(user);
-    PackageWriter writer(folder);
-    if (folder.empty() || !writer.List())
+    const PackageFolder folder(user, LOCK_SH);
+    PackageWriter writer(folder.Path());
+    if (!folder || !writer.List())
         return OS_STS_FAIL;
     return DbReplaceFile(package, [&writer](const char* temporary) { return writer.Write(temporary); });
 }
@@ -465,7 +522,7 @@ EOSSTS CDbProfileListImpl::Import(const char* package, bool noreload, const char
         OsLogDebug("Import denied by ProfileConfig...");
         return OS_STS_NODATA;
     }
-    if (!PackageUnpack(package, PackageFolder(user)))
+    if (!PackageUnpack(package, user))
         return OS_STS_FAIL;
     const EOSSTS status = noreload ? OS_STS_SUCCESS : Reload();
     m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;

@@ -18,3 +18,15 @@ std::optional<OsUserAccount> OsFindUserAccount(const char* name);
 // A root process works for the logged-in user, who must be able to use and remove what it creates: hands the open file
 // or folder to him. Does nothing in other processes; a failure is ignored.
 void OsGiveToUser(int descriptor);
+
+// While this lives, the calling thread works for the user of that name instead. No name changes nothing.
+class OsWorkingFor {
+public:
+    explicit OsWorkingFor(const char* name);
+    ~OsWorkingFor();
+    OsWorkingFor(const OsWorkingFor&) = delete;
+    OsWorkingFor& operator=(const OsWorkingFor&) = delete;
+
+private:
+    const char* const m_former;
+};

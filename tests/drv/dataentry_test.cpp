@@ -1,9 +1,13 @@
 // Tools that read what is kept of a scanner, alone and beside a session.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -13,6 +17,7 @@
 
 namespace {
 
+constexpr uid_t kDataNobody = 65534;
 constexpr char kDataScanner[] = "<serialnumber>12345678</serialnumber>";
 
 std::string DataSend(const std::string& command, const std::string& arguments = "")
@@ -99,20 +104,40 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
     const OsTestInstallation installation;
     installation.AddModel();
     setenv("HOME", installation.Opt("/home/me").c_str(), 1);
-    const std::string profiles = installation.Opt("/home/other/." + installation.Brand() + "/zor_pilvo/profiles");
+    const std::string profiles = installation.Opt("/home/nobody/." + installation.Brand() + "/zor_pilvo/profiles");
     OsTestInstallation::Write(installation.Opt("/home/me/secret"), "secret");
     OsTestInstallation::Write(profiles + "/a.png", "picture");
     const std::string package =
-        "<id>profilelist</id><username>other</username><filename>" + installation.Var("/package") + "</filename>";
+        "<id>profilelist</id><username>nobody</username><filename>" + installation.Var("/package") + "</filename>";
     ASSERT_EQ(DataStatus("interfaceopen"), "success");
     EXPECT_EQ(DataStatus("export", package), "success");
     std::filesystem::remove_all(profiles);
     EXPECT_EQ(DataStatus("import", package), "success");
     EXPECT_EQ(OsTestInstallation::Read(profiles + "/a.png"), "picture");
 
-    std::filesystem::remove_all(profiles);
-    std::filesystem::create_symlink(installation.Opt("/home/me"), profiles);
-    ASSERT_EQ(lchown(profiles.c_str(), 65534, 65534), 0);
+    for (const std::string& made : {profiles, profiles + "/a.png"}) {
+        struct stat status {};
+        stat(made.c_str(), &status);
+        EXPECT_EQ(status.st_uid, kDataNobody) << made;
+    }
+
+    // While the import waits for its turn, he puts a link in the place of the model's folder.
+    const std::filesystem::path model = std::filesystem::path(profiles).parent_path();
+    const int turn = open(model.c_str(), O_RDONLY);
+    flock(turn, LOCK_EX);
+    auto import = std::async(std::launch::async, [&] { return DataStatus("import", package); });
+    EXPECT_EQ(import.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    std::filesystem::remove_all(model);
+    std::filesystem::create_symlink(installation.Opt("/home/me"), installation.Opt("/link"));
+    EXPECT_EQ(lchown(installation.Opt("/link").c_str(), kDataNobody, kDataNobody), 0);
+    std::filesystem::rename(installation.Opt("/link"), model);
+    close(turn);
+    EXPECT_EQ(import.get(), "fail");
+    EXPECT_FALSE(std::filesystem::exists(installation.Opt("/home/me/profiles")));
+
+    std::filesystem::rename(model, installation.Opt("/link"));
+    std::filesystem::create_directory(model);
+    std::filesystem::rename(installation.Opt("/link"), profiles);
     EXPECT_EQ(DataStatus("export", package), "fail");
     EXPECT_EQ(DataStatus("interfaceclose"), "success");
 }

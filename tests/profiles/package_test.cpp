@@ -167,8 +167,36 @@ TEST_F(Packages, ExportIsWholeOrFails)
     fs::permissions(Folder("/closed"), fs::perms::owner_all);
     EXPECT_EQ(asother(), "fail");
 
-    OsTestInstallation::Write(Folder("/<packagelist>.png"), "an import would take its name for the footer");
-    EXPECT_EQ(Transfer("export", package), "fail");
+    const std::string deep = "/" + std::string(250, 'd');
+    for (const std::string& name : {std::string("/<packagelist>.png"), std::string("/a\\b.png"), deep + deep}) {
+        OsTestInstallation::Write(Folder(name), "no import would bring it back");
+        EXPECT_EQ(Transfer("export", package), "fail") << name;
+        fs::remove(Folder(name));
+    }
+}
+
+TEST(Package, ImportsAtTheSameTimeTakeTurns)
+{
+    const OsTestInstallation between;
+    const std::string folder = between.Opt("/shared/profiles");
+    fs::create_directories(folder);
+    std::string files;
+    for (int file = 0; file < 20; ++file)
+        files += " " + std::to_string(file) + ".png picture ''";
+    ASSERT_TRUE(PackageFrontEnd::Python("pack " + between.Opt("/package") + files));
+    const auto import = [&] {
+        PackageFrontEnd application;
+        application.Open("", "<profilesdir>" + folder + "</profilesdir>");
+        for (int round = 0; round < 10; ++round)
+            ASSERT_EQ(application.Transfer("import", between.Opt("/package")), "success");
+    };
+    OsTestProcess first(import), second(import);
+    first.Go();
+    second.Go();
+    EXPECT_EQ(first.Wait(), 0);
+    EXPECT_EQ(second.Wait(), 0);
+    for (int file = 0; file < 20; ++file)
+        EXPECT_EQ(OsTestInstallation::Read(folder + "/" + std::to_string(file) + ".png"), "picture");
 }
 
 TEST(Package, IsRefusedWhereAnAdministratorSaysSo)
