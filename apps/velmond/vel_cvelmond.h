@@ -82,6 +82,5 @@ private:
     CBackgroundProcess m_worker;
     std::string m_sessionscript;
     std::string m_sessionscriptpath;
-    std::vector<std::string> m_sessionenvironment;
     COsFile m_sessionwatch;
 };

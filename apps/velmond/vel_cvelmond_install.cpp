@@ -1,26 +1,12 @@
 #define OS_UNIT "vel_cvelmond"
 // The actions that install, start, stop and uninstall the service.
 
-#include <sys/wait.h>
-
 #include <cerrno>
 
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_log.h"
 #include "os/config/os_coscfg_ask.h"
-
-// How the child has ended; si_pid is 0 when it hasn't in time. SpawnExitCode would give 0 for one that was killed.
-static siginfo_t InstallAwaitEnd(COsThread& child, int ms)
-{
-    constexpr int kLookMs = 50;
-    const auto pid = static_cast<id_t>(child.SpawnGetProcessId());
-    siginfo_t end{};
-    for (int waited = 0; waited < ms && waitid(P_PID, pid, &end, WEXITED | WNOHANG | WNOWAIT) == 0 && !end.si_pid;
-         waited += kLookMs)
-        COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-    return end;
-}
 
 bool CVelmond::StopService()
 {
@@ -93,12 +79,12 @@ bool CVelmond::HandleInstall(int& result)
         OsLogError("   could not re-start ourseleves");
         return true;
     }
-    const siginfo_t end = InstallAwaitEnd(child, kInstallMs);
-    if (end.si_pid)
+    const bool ended = child.SpawnWait(kInstallMs) == OS_STS_SUCCESS;
+    if (ended)
         OsLogDebug("   the launched process has completed");
     else
         OsLogError("   the launched process did NOT finish in time");
-    result = end.si_code == CLD_EXITED && end.si_status == 0 ? kAppSuccess : kAppFailed;
+    result = ended && child.SpawnExitCode() == 0 ? kAppSuccess : kAppFailed;
     return false;
 }
 

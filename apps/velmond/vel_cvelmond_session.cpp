@@ -1,8 +1,8 @@
 #define OS_UNIT "vel_cvelmond"
 
 #include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
+
+#include <algorithm>
 
 #include "apps/velmond/vel_cvelmond.h"
 #include "os/config/os_coscfg.h"
@@ -25,35 +25,23 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
 }
 
 // The script's status, -1 when it can't be started. Without an answer the session counts as active.
-// Not through COsThread::Spawn: that changes the process's environment, which the worker's library may be reading.
-int SessionRunScript(std::string script, std::vector<std::string> environment)
+int SessionRunScript(const std::string& script)
 {
     constexpr int kAnswerMs = 30000;
-    constexpr int kLookMs = 20;
-    std::string shell = "/bin/bash", option = "-c";
-    char* const arguments[] = {shell.data(), option.data(), script.data(), nullptr};
-    std::vector<char*> variables;
-    for (std::string& variable : environment)
-        variables.push_back(variable.data());
-    variables.push_back(nullptr);
-
-    pid_t pid = 0;
-    if (posix_spawn(&pid, shell.c_str(), nullptr, nullptr, arguments, variables.data()) != 0)
+    constexpr int kStopMs = 100;
+    constexpr char kShell[] = "/bin/bash";
+    COsThread shell;
+    if (shell.Spawn(0, kShell, kShell, "-c", script.c_str(), nullptr) != OS_STS_SUCCESS)
         return -1;
-    int status = 0;
-    for (int waited = 0; waitpid(pid, &status, WNOHANG) == 0; waited += kLookMs) {
-        if (waited >= kAnswerMs)
-            kill(pid, SIGKILL);
-        COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-    }
-    return WIFEXITED(status) ? WEXITSTATUS(status) : 0;
+    if (shell.SpawnWait(kAnswerMs) != OS_STS_SUCCESS)
+        shell.SpawnStop(kStopMs);
+    return std::max(shell.SpawnExitCode(), 0);
 }
 
 }  // namespace
 
 void CVelmond::StartSessionMonitor()
 {
-    m_sessionenvironment = OsCfgCopyEnvironment();
     m_sessionscriptpath = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY) + std::string("/activesession.sh");
     if (AppReadResource("ACTIVESESSION", m_sessionscript) && SessionWriteScript(m_sessionscriptpath, m_sessionscript) &&
         COsFile::Exists(kSessionFolder))
@@ -76,7 +64,7 @@ void CVelmond::SessionMonitor()
 {
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
-    const int status = SessionRunScript(m_sessionscript, m_sessionenvironment);
+    const int status = SessionRunScript(m_sessionscript);
     if (status == 0)
         return;
     OsLogDebug("activesession says it terminated: %d", status);

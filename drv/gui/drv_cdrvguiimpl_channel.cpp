@@ -185,11 +185,9 @@ bool CDrvGuiImpl::Connect(const char* program)
         m_dispatcher.thread.Start("DriverGuiDispatcher", GuiThread<&CDrvGuiImpl::DrvGuiDispatcher>, this) != OS_STS_SUCCESS)
         return false;
 
-    COsCfg::SetEnv("UI_TIMEOUT", OsCfgSetting(OS_CFGTAG_UITIMEOUT));
-    COsCfg::SetEnv("ZOR_UISOCKETS", ("<uisockets>" + out + in + "</uisockets>").c_str());
+    m_program.SpawnSetEnv("UI_TIMEOUT", OsCfgSetting(OS_CFGTAG_UITIMEOUT));
+    m_program.SpawnSetEnv("ZOR_UISOCKETS", ("<uisockets>" + out + in + "</uisockets>").c_str());
     const EOSSTS spawned = m_program.Spawn(OS_SPAWNFLAGS_ALTSEARCH, program, program, nullptr);
-    COsCfg::SetEnv("UI_TIMEOUT", nullptr);
-    COsCfg::SetEnv("ZOR_UISOCKETS", nullptr);
     if (spawned != OS_STS_SUCCESS || m_drv2gui.socket->Accept(kGuiConnectMs, &m_program) != OS_STS_SUCCESS ||
         m_gui2drv.socket->Accept(kGuiConnectMs, &m_program) != OS_STS_SUCCESS) {
         OsLogError("The settings program didn't connect...<%s>", program);

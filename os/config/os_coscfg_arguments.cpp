@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <mutex>
 #include <new>
 #include <string>
 #include <vector>
@@ -34,16 +35,16 @@ struct ArgumentsLogCollector {
 };
 ArgumentsLogCollector s_argumentslogcollector;
 
-// Held from an export until the child or library that reads it has started, which takes long: waiters sleep. Not a mutex,
+// Held from an export until the library that reads it is loaded, which takes long: waiters sleep. Not a mutex,
 // because releasing it without holding it is harmless here.
 class ArgumentsLock {
 public:
-    void Take()
+    void lock()
     {
         while (m_held.exchange(true, std::memory_order_acquire))
             m_held.wait(true, std::memory_order_relaxed);
     }
-    void Release()
+    void unlock()
     {
         m_held.store(false, std::memory_order_release);
         m_held.notify_one();
@@ -209,15 +210,10 @@ const char* OsCfgArgumentsVariable()
     return s_szOsServicesArgumentsName;
 }
 
-void COsCfg::ServicesArgumentsSetAndLock(bool set)
+// What hands the arguments on. Under the arguments lock.
+static OsVariables ArgumentsVariables()
 {
-    if (!set) {
-        s_argumentslock.Release();
-        return;
-    }
-    s_argumentslock.Take();
-
-    const char* const modeldirectory = GetDrvletModeldir();
+    const char* const modeldirectory = COsCfg::GetDrvletModeldir();
     if (modeldirectory[0] && s_szOsServicesArguments[0] && !strstr(s_szOsServicesArguments, "<logmodel>")) {
         const std::string element = "</logpath>\n\t<logmodel>" + std::string(modeldirectory) + "</logmodel>";
         COsString::SStrReplace(s_szOsServicesArguments, sizeof(s_szOsServicesArguments), "</logpath>", element.c_str(),
@@ -227,16 +223,33 @@ void COsCfg::ServicesArgumentsSetAndLock(bool set)
     OsLogDebug("ZOR_OSSERVICESOVERRIDE set...<%s>", s_osservicesdrvletinfo.szOverrideDocument);
     const size_t length = strlen(s_szOsServicesArguments);
     if (length == 0)
-        return;
+        return {};
 
     char encoded[2 * sizeof(s_szOsServicesArguments)];
     int count = 0;
     if (COsMem::ConvertToBase64(encoded, sizeof(encoded), &count, s_szOsServicesArguments, static_cast<int>(length),
                                 false) != OS_STS_SUCCESS)
+        return {};
+    return {{ArgumentsKeyed("B64"), encoded},
+            {ARGUMENTS_VARIABLE "B64", encoded},
+            {ARGUMENTS_VARIABLE, s_szOsServicesArguments}};
+}
+
+OsVariables OsCfgArgumentsForChild()
+{
+    const std::lock_guard lock(s_argumentslock);
+    return ArgumentsVariables();
+}
+
+void COsCfg::ServicesArgumentsSetAndLock(bool set)
+{
+    if (!set) {
+        s_argumentslock.unlock();
         return;
-    SetEnv(ArgumentsKeyed("B64").c_str(), encoded);
-    SetEnv(ARGUMENTS_VARIABLE "B64", encoded);
-    SetEnv(ARGUMENTS_VARIABLE, s_szOsServicesArguments);
+    }
+    s_argumentslock.lock();
+    for (const auto& [name, value] : ArgumentsVariables())
+        SetEnv(name.c_str(), value.c_str());
 }
 
 void COsCfg::ServicesArgumentsGet(char* document, size_t size, bool purge)

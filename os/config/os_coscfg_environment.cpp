@@ -1,6 +1,5 @@
 #define OS_UNIT "os_coscfg"
-// The process's environment. All reads and changes of the framework go through one lock, because the C library lets a
-// change invalidate what another thread reads.
+// The process's environment.
 
 #include <cstdlib>
 #include <cstring>
@@ -14,18 +13,16 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_habits.h"
 
-std::mutex s_mutexEnvironment;
-
 std::string OsCfgEnvText(const char* name)
 {
-    std::lock_guard lock(s_mutexEnvironment);
+    const OsEnvironmentLock lock;
     const char* const value = getenv(name);
     return value ? value : "";
 }
 
 std::vector<std::string> OsCfgCopyEnvironment()
 {
-    std::lock_guard lock(s_mutexEnvironment);
+    const OsEnvironmentLock lock;
     std::vector<std::string> texts;
     for (char** entry = environ; entry && *entry; ++entry)
         texts.emplace_back(*entry);
@@ -34,7 +31,7 @@ std::vector<std::string> OsCfgCopyEnvironment()
 
 void OsCfgEnvRemove(const char* prefix)
 {
-    std::lock_guard lock(s_mutexEnvironment);
+    const OsEnvironmentLock lock;
     std::vector<std::string> names;
     for (char** entry = environ; entry && *entry; ++entry)
         if (strncasecmp(*entry, prefix, strlen(prefix)) == 0)
@@ -51,7 +48,7 @@ EOSSTS COsCfg::SetEnv(const char* name, const char* value)
     }
     int failed;
     {
-        std::lock_guard lock(s_mutexEnvironment);
+        const OsEnvironmentLock lock;
         failed = value ? setenv(name, value, 1) : unsetenv(name);
     }
     if (failed) {
@@ -68,7 +65,7 @@ EOSSTS COsCfg::SetEnvUtf8ToUnicode(const char* name, const char* value)
 
 int COsCfg::ExistEnv(const char* name)
 {
-    std::lock_guard lock(s_mutexEnvironment);
+    const OsEnvironmentLock lock;
     return name && getenv(name) ? 0 : 1;
 }
 

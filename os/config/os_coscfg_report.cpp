@@ -95,11 +95,8 @@ void ReportEnvironment(COsFile& file)
 {
     file.Printf("\r\n*** Environmentals ***************************************\r\n\r\n");
     std::string text;
-    {
-        std::lock_guard lock(s_mutexEnvironment);
-        for (char** entry = environ; entry && *entry; ++entry)
-            text += std::string(*entry) + "\r\n";
-    }
+    for (const std::string& entry : OsCfgCopyEnvironment())
+        text += entry + "\r\n";
     size_t count = 0;
     file.Write(text.data(), text.size(), &count);
 }

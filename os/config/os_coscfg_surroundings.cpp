@@ -3,7 +3,6 @@
 
 #include <dlfcn.h>
 #include <link.h>
-#include <spawn.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +21,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_services.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ OsCfgEnv* COsCfg::GetEnvList()
     OsCfgFreeEnvList();
     OsCfgEnv* list = nullptr;
     {
-        const std::lock_guard lock(s_mutexEnvironment);
+        const OsEnvironmentLock lock;
         size_t count = 1;
         size_t bytes = 0;
         for (char** entry = environ; entry && *entry; ++entry, ++count)
@@ -138,7 +138,7 @@ bool COsCfg::CreateConsole(int count, char** arguments, bool sudo, bool force)
         command.push_back(arguments[i]);
     command.push_back(nullptr);
     pid_t child = 0;
-    if (const int error = posix_spawn(&child, *terminal, nullptr, nullptr, command.data(), environ))
+    if (const int error = OsStartProgram(child, command.data()))
         OsLogError("can't start the terminal...%d <%s>", error, *terminal);
     return true;
 }

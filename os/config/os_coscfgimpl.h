@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_environment.h"
 
 class COsFile;
 class COsThread;
@@ -82,11 +83,6 @@ std::vector<std::string> OsCfgListFolder(const std::string& folder);
 
 // True when a system constant (default "yes") reads "yes", in any case.
 bool OsCfgSysConstIsYes(const char* key);
-
-// The process's environment is read and changed under this lock. Nothing is logged while it is held.
-extern std::mutex s_mutexEnvironment;
-std::string OsCfgEnvText(const char* name);  // empty when it isn't set
-void OsCfgEnvRemove(const char* prefix);     // every variable whose name begins so, in any case
 
 // The variable that the services arguments came from, for log lines; the collector's data in a document.
 const char* OsCfgArgumentsVariable();

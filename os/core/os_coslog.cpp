@@ -10,6 +10,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_coslogimpl.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 
@@ -23,6 +24,7 @@ int s_iEnableAssert = -1;
 
 int LogEnvironmentNumber(const char* name, int otherwise)
 {
+    const OsEnvironmentLock lock;
     const char* const text = getenv(name);
     return text ? static_cast<int>(strtol(text, nullptr, 0)) : otherwise;
 }
@@ -33,6 +35,7 @@ bool LogExpandVariable(std::string& path)
     const size_t end = path.size() > 1 && path[0] == '@' ? path.find('@', 1) : std::string::npos;
     if (end == std::string::npos)
         return false;
+    const OsEnvironmentLock lock;
     const char* const value = getenv(path.substr(1, end - 1).c_str());
     path = (value ? value : ".") + path.substr(end + 1);
     return true;
@@ -64,16 +67,16 @@ void LogSetFilter(LogSettings& settings, const std::string& filter)
 // A developer's own folder takes the log, with a new file for each start.
 void LogUseDebugFolder(LogSettings& settings)
 {
-    const char* const folder = getenv("ZOR_DEBUGDIR");
-    if (!folder || !*folder || settings.path.empty())
+    const std::string folder = OsCfgEnvText("ZOR_DEBUGDIR");
+    if (folder.empty() || settings.path.empty())
         return;
     const LogQuiet quiet;
     OsTimeRecord now{};
     char time[32] = "";
     COsTime::GetLocalTime(&now);
     COsTime::GetStringTime(&now, time, sizeof time);
-    COsFile::Create(folder);
-    settings.path = std::string(folder) + "/" + time + ".log";
+    COsFile::Create(folder.c_str());
+    settings.path = folder + "/" + time + ".log";
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "os/config/os_services.h"
 #include "os/core/os_coslogcollectorimpl.h"
 #include "os/core/os_coslogimpl.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 
 namespace {
@@ -29,8 +30,8 @@ bool CollectorIsThisProgram()
 
 std::string CollectorSetting()
 {
-    const char* const otherwise = getenv("ZOR_LOGCOLLECTORXMLOVERRIDE");
-    return COsCfg::SysConstGetValue("LogCollector", otherwise && *otherwise ? otherwise : "disabled");
+    const std::string otherwise = OsCfgEnvText("ZOR_LOGCOLLECTORXMLOVERRIDE");
+    return COsCfg::SysConstGetValue("LogCollector", otherwise.empty() ? "disabled" : otherwise.c_str());
 }
 
 bool CollectorSettingIs(const char* value)

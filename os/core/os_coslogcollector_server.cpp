@@ -12,6 +12,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_coslogcollectorimpl.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
@@ -167,8 +168,7 @@ void LogCollectorServer::Accept()
 {
     std::string port = m_port;
     if (m_central) {
-        const char* const wanted = getenv("ZOR_LOGCOLLECTOR");
-        const int number = wanted ? atoi(wanted) : 0;
+        const int number = atoi(OsCfgEnvText("ZOR_LOGCOLLECTOR").c_str());
         port = std::to_string(number > 1024 ? number : kCollectorCentralPort);
     }
     if (m_listener.Create(m_address.c_str(), port.c_str(), OS_SOCKETTYPE_TCPIP, "logaccept") != OS_STS_SUCCESS ||

@@ -15,9 +15,8 @@
 #include "os/core/os_cosmemimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
+#include "os/core/os_process.h"
 #include "os/files/os_cosfile.h"
-
-extern char** environ;
 
 namespace {
 
@@ -29,14 +28,13 @@ int DumpRunPmap(const char* path)
 {
     char pid[16];
     snprintf(pid, sizeof(pid), "%d", getpid());
-    char program[] = "pmap";
-    char* const arguments[] = {program, pid, nullptr};
+    const char* const arguments[] = {"pmap", pid, nullptr};
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, path, O_WRONLY | O_TRUNC, 0);
     pid_t child = 0;
-    const int error = posix_spawnp(&child, program, &actions, nullptr, arguments, environ);
+    const int error = OsStartProgram(child, arguments, &actions);
     posix_spawn_file_actions_destroy(&actions);
     while (!error && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
     }

@@ -129,6 +129,12 @@ EOSSTS COsThread::AffinitySetMask(long long a_llMask)
     return m_posthreadimpl->AffinitySetMask(a_llMask);
 }
 
+void COsThread::SpawnSetEnv(const char* name, const char* value)
+{
+    THREAD_FORWARD();
+    m_posthreadimpl->m_child.SetVariable(name, value);
+}
+
 EOSSTS COsThread::Spawn(int a_iSpawnFlags, const char* a_szProgram, const char* a_szArg0, ...)
 {
     THREAD_FORWARD(OS_STS_FAIL);

@@ -97,6 +97,7 @@ public:
 
     // ---- Child process ----
 
+    void SpawnSetEnv(const char* name, const char* value);  // for the next child alone
     // The program, the program again, then the child's arguments (at most 15) and a null.
     EOSSTS Spawn(int a_iSpawnFlags, const char* a_szProgram, const char* a_szArg0, ...) __attribute__((sentinel));
     bool SpawnIsRunning();
@@ -104,7 +105,7 @@ public:
     EOSSTS SpawnStop(int a_iMs);
     unsigned long long SpawnProcessId(bool a_blUnused = false);  // 0 unless it still runs
     unsigned long long SpawnGetProcessId();                      // as recorded
-    int SpawnExitCode();
+    int SpawnExitCode();                                         // -1 when a signal has ended it
 
     // The child's output (with OS_SPAWNFLAGS_STDIO). OS_STS_CANCEL when the wait was cancelled and, for SpawnRead, at the
     // end of the output, where SpawnReadLine answers OS_STS_PROCESSEXITED.

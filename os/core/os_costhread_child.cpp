@@ -50,7 +50,7 @@ OsChildProcess::Reaped OsChildProcess::Reap()
     m_pid = 0;
     if (ended < 0)
         return Reaped::Failed;
-    m_exitcode = status >> 8 & 0xff;
+    m_exitcode = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     return Reaped::Ended;
 }
 

@@ -25,15 +25,6 @@
 static constexpr const char* kSpawnTerminal = "/usr/bin/gnome-terminal";
 static constexpr size_t kSpawnArguments = 15;
 
-// Publishes the services arguments for the child. Other threads that start programs wait meanwhile.
-class SpawnArgumentsExport {
-public:
-    SpawnArgumentsExport() { COsCfg::ServicesArgumentsSetAndLock(true); }
-    ~SpawnArgumentsExport() { COsCfg::ServicesArgumentsSetAndLock(false); }
-    SpawnArgumentsExport(const SpawnArgumentsExport&) = delete;
-    SpawnArgumentsExport& operator=(const SpawnArgumentsExport&) = delete;
-};
-
 // The null-terminated form that the system takes. It points into the texts.
 static std::vector<char*> SpawnVector(std::vector<std::string>& texts)
 {
@@ -93,6 +84,7 @@ static std::optional<OsUserAccount> SpawnOtherUser(int flags)
 EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<std::string>& arguments)
 {
     const OsCancelOff whole;
+    const OsVariables own = std::exchange(m_variables, {});
     ReapLeft();
     if (ProcessId()) {
         OsLogError("Spawn: This object already has something spawned...");
@@ -106,7 +98,6 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
     if (!SpawnIsExecutable(path, program))
         return OS_STS_FAIL;
 
-    const SpawnArgumentsExport arguments_exported;
     std::vector<std::string> texts = {path};
     if (interminal) {
         texts.push_back("-x");
@@ -116,7 +107,12 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
         if (texts.size() <= kSpawnArguments)
             texts.push_back(argument);
 
+    // Only a copy changes: other threads, also those of the host program, may be reading the environment.
     std::vector<std::string> variables = OsCfgCopyEnvironment();
+    for (const auto& [name, value] : OsCfgArgumentsForChild())
+        SpawnSetVariable(variables, name, value);
+    for (const auto& [name, value] : own)
+        SpawnSetVariable(variables, name, value);
     const size_t folderlength = path.find_last_of('/');
     const bool searches = (flags & OS_SPAWNFLAGS_ALTSEARCH) && folderlength != std::string::npos;
     const std::string searchfolder = searches ? path.substr(0, folderlength) : "";

@@ -12,6 +12,7 @@
 
 #include "os/core/os_cossync.h"
 #include "os/core/os_costhread.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_guards.h"
 
 // One child process at a time. Its owner calls; only ReadCancel may come from another thread.
@@ -19,6 +20,7 @@ class OsChildProcess {
 public:
     ~OsChildProcess();
 
+    void SetVariable(const char* name, const char* value) { m_variables.emplace_back(name, value); }
     EOSSTS Spawn(int flags, const char* program, const std::vector<std::string>& arguments);
     bool IsRunning();
     EOSSTS Wait(int ms);
@@ -44,6 +46,7 @@ private:
     bool IsGoneOrReplaced();
     Ready WaitForOutput(int ms);
 
+    OsVariables m_variables;    // for the next child
     pid_t m_pid = 0;            // 0: no child
     long long m_starttime = 0;  // see OsProcessFacts
     int m_exitcode = 0;

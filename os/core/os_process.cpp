@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "os/core/os_environment.h"
 #include "os/core/os_guards.h"
 
 OsChildState OsLookAtChild(pid_t pid, int* status)
@@ -44,4 +45,11 @@ OsProcessFacts OsGetProcessFacts(unsigned long pid)
     // A first thread that has ended looks the same as long as others run.
     facts.lives = (state != 'Z' && state != 'X') || threads > 1;
     return facts;
+}
+
+int OsStartProgram(pid_t& child, const char* const* arguments, const posix_spawn_file_actions_t* actions,
+                   const posix_spawnattr_t* attributes)
+{
+    const OsEnvironmentLock lock;
+    return posix_spawnp(&child, arguments[0], actions, attributes, const_cast<char* const*>(arguments), environ);
 }

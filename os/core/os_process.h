@@ -1,7 +1,12 @@
 #pragma once
-// How other processes are, without taking a child's exit status from its owner.
+// Other processes: the plain start of one, and how they are, without taking a child's exit status from its owner.
 
+#include <spawn.h>
 #include <sys/types.h>
+
+// posix_spawnp with this process's environment: 0, or the error. The arguments begin with the program and end with a null.
+int OsStartProgram(pid_t& child, const char* const* arguments, const posix_spawn_file_actions_t* actions = nullptr,
+                   const posix_spawnattr_t* attributes = nullptr);
 
 enum class OsChildState {
     NotOurs,  // no child, or its status was taken already

@@ -17,6 +17,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
@@ -147,8 +148,8 @@ void FolderTraceExisting(const char* folder)
         char path[512];
         Trace() : path()
         {
-            if (const char* const named = getenv("ZOR_TRACE_COSFILE_CREATE"); named && strlen(named) < sizeof(path))
-                strcpy(path, named);
+            if (const std::string named = OsCfgEnvText("ZOR_TRACE_COSFILE_CREATE"); named.size() < sizeof(path))
+                named.copy(path, named.size());
         }
     } trace;
     if (!trace.path[0])

@@ -11,6 +11,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
@@ -33,7 +34,7 @@ class LibrarySearchPath {
 public:
     explicit LibrarySearchPath(const std::string& folder)
     {
-        if (const char* const value = getenv(kLibraryPath))
+        if (const OsEnvironmentLock lock; const char* const value = getenv(kLibraryPath))
             m_former = value;
         COsCfg::SetEnv(kLibraryPath, folder.c_str());
     }

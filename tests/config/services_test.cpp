@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <set>
 #include <sstream>
@@ -13,6 +14,7 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "tests/support/common/installation.h"
@@ -36,6 +38,22 @@ std::set<std::string> RunFolders(const OsTestInstallation& installation)
         if (entry.path().filename().string().starts_with("log.") && entry.is_directory())
             found.insert(entry.path());
     return found;
+}
+
+TEST(Services, AllCopiesTakeTurnsAtTheEnvironment)
+{
+    void* const carrier = dlopen(SUITE_BUILD_DIR "/tests/test_carrier.so", RTLD_NOW);
+    ASSERT_TRUE(carrier);
+    const auto set = reinterpret_cast<void (*)(const char*)>(dlsym(carrier, "CarrierSetEnv"));
+    std::future<void> change;
+    {
+        const OsEnvironmentLock lock;
+        change = std::async(std::launch::async, set, "ZOR_T");
+        EXPECT_EQ(change.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    }
+    change.get();
+    EXPECT_EQ(OsCfgEnvText("ZOR_T"), "set");
+    dlclose(carrier);
 }
 
 // What a scanning application lives through: it loads a library of the suite, uses it, unloads it, and does so again.

@@ -13,6 +13,7 @@
 #include <string>
 #include <thread>
 
+#include "os/config/os_coscfg.h"
 #include "os/core/os_costhread.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
@@ -73,7 +74,7 @@ TEST(Child, DeliversItsOutputLineByLine)
     EXPECT_TRUE(child.SpawnIsRunning());
     child.SpawnStop(50);
     EXPECT_FALSE(child.SpawnIsRunning());
-    EXPECT_EQ(child.SpawnExitCode(), 0);
+    EXPECT_EQ(child.SpawnExitCode(), -1) << "killed";
 }
 
 TEST(Child, IsReapedAlsoWhenItOutlivesItsOwner)
@@ -126,6 +127,23 @@ TEST(Child, SearchesLibrariesInItsOwnFolder)
     EXPECT_EQ(ChildLine(child, 20000), installation.Var("/bin"));
     EXPECT_EQ(ChildLine(child, 20000), "15") << "further arguments are dropped";
     EXPECT_EQ(getenv("LD_LIBRARY_PATH"), ours);
+}
+
+TEST(Child, GetsItsVariablesWithoutAChangeOfOurs)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsCfg::ServicesArgumentsClear(OS_CFGARGUMENTSCLEAR_ALL);
+    const std::vector<std::string> ours = OsCfgCopyEnvironment();
+    COsThread child;
+    child.SpawnSetEnv("OWN", "own");
+    for (const char* const expected : {"own,arguments", ",arguments"}) {
+        ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_STDIO, "echo $OWN,${ZOR_OSSERVICESARGUMENTSB64:+arguments}"),
+                  OS_STS_SUCCESS);
+        EXPECT_EQ(ChildLine(child, 20000), expected);
+        EXPECT_EQ(child.SpawnWait(-1), OS_STS_SUCCESS);
+    }
+    EXPECT_EQ(OsCfgCopyEnvironment(), ours);
 }
 
 TEST(Child, DetachedProgramIsNoChild)

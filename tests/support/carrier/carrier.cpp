@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
@@ -53,4 +54,9 @@ extern "C" int CarrierRun(const char* child, int threads, int lines)
     }
     OsServicesStop();
     return code;
+}
+
+extern "C" void CarrierSetEnv(const char* name)
+{
+    COsCfg::SetEnv(name, "set");
 }
