@@ -16,6 +16,7 @@
 namespace {
 
 constexpr int kUsersTraceMask = 0x8000;
+constexpr int kUsersAnswerMs = 10000;
 
 struct ActiveUsers {
     const char* wanted;  // null: anybody
@@ -47,7 +48,7 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
 {
     char output[8192];
     const char* const shell[] = {"/bin/sh", "-c", command, nullptr};
-    const ssize_t size = OsCfgReadProgram(shell, output, sizeof output, /*errors=*/false);
+    const ssize_t size = OsCfgReadProgram(shell, output, sizeof output, /*errors=*/false, kUsersAnswerMs);
     if (size < 0) {
         OsLogError("unable to run command <%s>", command);
         return;

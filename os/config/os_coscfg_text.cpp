@@ -3,6 +3,8 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
 #include <spawn.h>
 #include <strings.h>
 #include <sys/wait.h>
@@ -10,34 +12,80 @@
 
 #include <algorithm>
 #include <cctype>
+#include <chrono>
 
 #include "os/core/os_guards.h"
+#include "os/core/os_process.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
 
-ssize_t CfgReadSome(int descriptor, char* buffer, size_t size)
+using CfgClock = std::chrono::steady_clock;
+constexpr CfgClock::time_point kCfgNever = CfgClock::time_point::max();
+
+int CfgMsUntil(CfgClock::time_point end)
 {
-    ssize_t count;
-    do
-        count = read(descriptor, buffer, size);
-    while (count < 0 && errno == EINTR);
-    return count;
+    return static_cast<int>(
+        std::max<int64_t>(0, std::chrono::ceil<std::chrono::milliseconds>(end - CfgClock::now()).count()));
+}
+
+// 0 at the end of the input or of the time.
+ssize_t CfgReadSome(int descriptor, char* buffer, size_t size, CfgClock::time_point end)
+{
+    for (pollfd input = {descriptor, POLLIN, 0}; CfgClock::now() < end;) {
+        if (end != kCfgNever && poll(&input, 1, CfgMsUntil(end)) <= 0)
+            continue;
+        if (const ssize_t count = read(descriptor, buffer, size); count >= 0 || errno != EINTR)
+            return count;
+    }
+    return 0;
 }
 
 // Up to size - 1 bytes; the text is always terminated.
-ssize_t CfgReadUpTo(int descriptor, char* buffer, size_t size)
+ssize_t CfgReadUpTo(int descriptor, char* buffer, size_t size, CfgClock::time_point end = kCfgNever)
 {
     size_t length = 0;
     while (length + 1 < size) {
-        const ssize_t count = CfgReadSome(descriptor, buffer + length, size - 1 - length);
+        const ssize_t count = CfgReadSome(descriptor, buffer + length, size - 1 - length, end);
         if (count <= 0)
             break;
         length += static_cast<size_t>(count);
     }
     buffer[length] = 0;
     return static_cast<ssize_t>(length);
+}
+
+// In a process group of its own, so that what it starts can be ended with it. 0 when it doesn't start.
+pid_t CfgStartProgram(const char* const* arguments, int output, bool errors)
+{
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
+    if (errors)
+        posix_spawn_file_actions_adddup2(&actions, output, STDERR_FILENO);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    pid_t child = 0;
+    const int error = OsStartProgram(child, arguments, &actions, &attributes);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&actions);
+    return error ? 0 : child;
+}
+
+// False when it had to be killed. The host program may have asked the system to reap its children; then there is nothing to
+// wait for.
+bool CfgAwaitProgram(pid_t child, CfgClock::time_point end)
+{
+    constexpr useconds_t kLookUs = 200;
+    for (; CfgClock::now() < end; usleep(kLookUs))
+        if (waitpid(child, nullptr, WNOHANG) != 0)
+            return true;
+    kill(-child, SIGKILL);
+    while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return false;
 }
 
 }  // namespace
@@ -49,7 +97,7 @@ ssize_t OsCfgReadText(const char* path, char* buffer, size_t size)
     return !file ? -1 : CfgReadUpTo(file.Get(), buffer, size);
 }
 
-ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors)
+ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms)
 {
     buffer[0] = 0;
     int ends[2];
@@ -57,28 +105,17 @@ ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size
         return -1;
     OsDescriptor output(ends[0]);
     OsDescriptor input(ends[1]);
-
-    posix_spawn_file_actions_t actions;
-    if (posix_spawn_file_actions_init(&actions) != 0)
-        return -1;
-    posix_spawn_file_actions_adddup2(&actions, input.Get(), STDOUT_FILENO);
-    if (errors)
-        posix_spawn_file_actions_adddup2(&actions, input.Get(), STDERR_FILENO);
-    pid_t child = 0;
-    const int result = posix_spawnp(&child, arguments[0], &actions, nullptr, const_cast<char* const*>(arguments), environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (result != 0)
+    const pid_t child = CfgStartProgram(arguments, input.Get(), errors);
+    if (!child)
         return -1;
     input.Reset();
 
-    const ssize_t length = CfgReadUpTo(output.Get(), buffer, size);
+    const CfgClock::time_point end = CfgClock::now() + std::chrono::milliseconds(ms);
+    const ssize_t length = CfgReadUpTo(output.Get(), buffer, size, end);
     char rest[4096];
-    while (CfgReadSome(output.Get(), rest, sizeof rest) > 0) {
+    while (CfgReadSome(output.Get(), rest, sizeof rest, end) > 0) {
     }
-    // The host program may have asked the system to reap its children; then there is nothing to wait for.
-    while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
-    }
-    return length;
+    return CfgAwaitProgram(child, end) ? length : -1;
 }
 
 std::string OsCfgLower(std::string_view text)

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
@@ -112,11 +113,8 @@ void ConvertRunGuidGenerator(char (&text)[65])
 {
     const OsCancelOff whole;
     memset(text, 0, sizeof(text));
-    FILE* const pipe = popen(kGuidGenerator, "re");
-    if (!pipe)
-        return;
-    text[fread(text, 1, sizeof(text) - 1, pipe)] = 0;
-    pclose(pipe);
+    const char* const command[] = {kGuidGenerator, nullptr};
+    OsCfgReadProgram(command, text, sizeof(text), /*errors=*/false);
     text[strcspn(text, "\n")] = 0;
 }
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
@@ -54,23 +55,6 @@ constexpr TempFolder kTempFolders[] = {
     {"@@@APPDATAROAMING@@@", false, nullptr, nullptr, OS_PATH_WRITEABLE_FOLDER_ROAMING},
 };
 char s_aszTempFolders[std::size(kTempFolders)][256];
-
-// The output of a command, as much as fits.
-std::string TempCommandOutput(const char* command)
-{
-    struct Pipe {
-        FILE* stream;
-        ~Pipe()
-        {
-            const OsCancelOff whole;
-            if (stream)
-                pclose(stream);
-        }
-    } const pipe = {popen(command, "re")};
-    std::string output(kTempInUseOutput - 1, '\0');
-    output.resize(pipe.stream ? fread(output.data(), 1, output.size(), pipe.stream) : 0);
-    return output;
-}
 
 // A name stands in a line as a field of its own, behind the process.
 const char* TempFindFile(const char* line, const char* const* files)
@@ -235,8 +219,9 @@ EOSSTS COsFile::FilesInUse(const char* const* files, OsFileAndProcess** list, bo
     }
     if (!*files || !**files)
         return OS_STS_SUCCESS;
-    std::string output = TempCommandOutput("lsof -l -P -n 2>&1");
-    if (output.empty())
+    const char* const command[] = {"lsof", "-l", "-P", "-n", nullptr};
+    std::string output(kTempInUseOutput, '\0');
+    if (OsCfgReadProgram(command, output.data(), output.size(), /*errors=*/true) <= 0)
         OsLogError("fread failed...");
 
     OsFileAndProcess* const begin = *list;

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_coslnk.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -71,12 +72,9 @@ void COsUsbEnumImpl::UpdateList()
 // Its lines hold the ids as "1a2b:0123".
 void COsUsbEnumImpl::ReadLsusb()
 {
-    FILE* const command = popen("/usr/bin/lsusb 2>&1", "re");
-    if (!command)
-        return;
+    const char* const command[] = {"/usr/bin/lsusb", nullptr};
     std::string output(kEnumLsusbOutput, '\0');
-    output.resize(fread(output.data(), 1, output.size(), command));
-    pclose(command);
+    output.resize(std::max<ssize_t>(OsCfgReadProgram(command, output.data(), output.size(), /*errors=*/true), 0));
 
     constexpr size_t kColon = 4;
     std::istringstream words(output);

@@ -14,7 +14,10 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_costhread.h"
+#include "os/core/os_process.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -144,6 +147,17 @@ TEST(Child, GetsItsVariablesWithoutAChangeOfOurs)
         EXPECT_EQ(child.SpawnWait(-1), OS_STS_SUCCESS);
     }
     EXPECT_EQ(OsCfgCopyEnvironment(), ours);
+}
+
+TEST(Child, WhoseOutputIsReadEndsInTimeWithAllThatItStarted)
+{
+    for (const char* const script : {"sleep 600 & echo $!; wait", "echo $$; exec sleep 600 >&-", "echo $$; exec yes"}) {
+        const char* const command[] = {kShell, "-c", script, nullptr};
+        char output[16] = "";
+        for (int ms = 50; !*output; ms *= 2)  // a busy machine may not have got so far
+            ASSERT_EQ(OsCfgReadProgram(command, output, sizeof output, /*errors=*/false, ms), -1);
+        EXPECT_TRUE(OsTestWaitUntil([&] { return !OsGetProcessFacts(atoi(output)).lives; })) << script;
+    }
 }
 
 TEST(Child, DetachedProgramIsNoChild)
