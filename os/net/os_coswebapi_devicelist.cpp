@@ -93,7 +93,7 @@ WebApiElement WebApiNetworkElement(const OsUsbFind& entry, const WebApiData& dat
         element.Set("tls", strcasecmp(data.szHccEnableSsl, "on") == 0 ? "on" : "off");
     if (entry.eosusbwire == OS_USBWIRE_STATICIP) {
         const char* const told = *data.szEth0IpAddress ? data.szEth0IpAddress : data.szWifiIpAddress;
-        const std::string address = WebApiElement::Quoted(OsUsbCanStandInList(told) ? told : "");
+        const std::string address = WebApiElement::Quoted(OsUsbTextForList(told));
         element.SetIfEmpty("ipdns", address);
         element.SetIfEmpty("ipv4", address);
     } else if (entry.eosusbwire == OS_USBWIRE_WIFI && strstr(data.szWifiMode, "AP")) {

@@ -32,12 +32,9 @@ public:
     }
     void Plain(const char* name, std::string_view text)
     {
-        Element(name, std::string(OsUsbCanStandInList(text) && text.find_first_of("<&") == text.npos ? text : ""));
+        Element(name, text.find_first_of("<&") == text.npos ? OsUsbTextForList(text) : "");
     }
-    void Cdata(const char* name, std::string_view text)
-    {
-        Element(name, "<![CDATA[" + std::string(OsUsbCanStandInList(text) ? text : "") + "]]>");
-    }
+    void Cdata(const char* name, std::string_view text) { Element(name, "<![CDATA[" + OsUsbTextForList(text) + "]]>"); }
     const std::string& Text() const { return m_text; }
 
 private:

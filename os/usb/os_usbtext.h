@@ -19,6 +19,10 @@ inline constexpr char kOsUsbUsesService[] = "<velmond>true</velmond>";
 // Whether a text that a device announced may stand in a list. It may not when it would end its CDATA section, or pass for
 // a tag with a reader that looks for tags.
 bool OsUsbCanStandInList(std::string_view text);
+// With a '?' for each byte that is no UTF-8: USB descriptors give Latin-1, and a field cuts a name anywhere.
+std::string OsUsbAsUtf8(std::string_view text);
+// That, or nothing for a text that may not stand in a list.
+std::string OsUsbTextForList(std::string_view text);
 // Whether a name that came from a file or a scanner may be one component of a path.
 bool OsUsbIsPlainName(std::string_view name);
 // A serial number as the name of its data folder: up to the first character that is no letter, digit, '-' or '_'. What is

@@ -188,6 +188,24 @@ TEST_F(DeviceList, StaysADocumentWhateverAScannerAnnounces)
     EXPECT_EQ(OsUsbElements(text, "device").size(), 1u);
 }
 
+TEST_F(DeviceList, KeepsOfANameWhatIsUtf8)
+{
+    const std::pair<const char*, const char*> names[] = {
+        {"B\u00fcro \u66f8 \U0001F4C4", "B\u00fcro \u66f8 \U0001F4C4"},
+        {"B\xFCro \xE4ll", "B?ro ?ll"},  // Latin-1
+        {"cut \xE6\x9B", "cut ??"},
+        {"\xC0\xBC \xED\xA0\x80 \xEF\xBF\xBF \xF4\x90\x80\x80", "?? ??? ??? ????"},  // the form, but no character
+    };
+    for (const auto& [announced, listed] : names) {
+        OsUsbFind scanner = ListsScanner(OS_USBWIRE_ETHER, "1");
+        ListsSet(scanner.szMdl, announced);
+        ListsSet(scanner.szNicGuid, announced);
+        const std::string text = ListsText({scanner});
+        EXPECT_TRUE(ListsIsXml(text)) << text;
+        EXPECT_EQ(OsUsbElement(text, "mdl"), listed);
+    }
+}
+
 TEST_F(DeviceList, AnAnnouncedNameMisleadsNoReader)
 {
     for (const char* const name : {"<usb>", "<ipv4>", "<serialnumber>", "a]]", "<![CDATA[", "<!--", "<?", "a < b", "&lt;"}) {
