@@ -39,8 +39,11 @@ EOSSTS COsUsbImpl::Close(bool disconnectonly, const char* caller, int line)
     if (disconnectonly) {
         if (const OsUsbOperation running(m_turns); running && HasSomethingOpen())
             DropConnection();
+    } else if (OsUsbExclusive exclusive(m_turns, /*wait=*/m_interruptthread != std::this_thread::get_id()); !exclusive) {
+        // The move waits for the end of this very thread, and then goes no further.
+        OsLogDebug("usb>>> closing osusb (left to the reopen)...");
+        m_blCloseLeftToReopen = true;
     } else {
-        OsUsbExclusive exclusive(m_turns, /*wait=*/true);
         EndOperations(exclusive);
         StopPnpListWatch();
         if (HasSomethingOpen())

@@ -144,6 +144,7 @@ void* COsUsbImpl::OsUsbInterruptThreadLaunchpad(void* argument)
 {
     COsThread* const thread = static_cast<COsThread*>(argument);
     COsUsbImpl& impl = *static_cast<COsUsbImpl*>(thread->GetArg());
+    impl.m_interruptthread = std::this_thread::get_id();
     if (const EOSUSBWIRE wire = impl.Wire(); wire == OS_USBWIRE_USB) {
         OsLogDebug("event>>> OsUsbInterruptThreadLaunchpad running on USB...");
         impl.InterruptThread(thread);
@@ -153,6 +154,7 @@ void* COsUsbImpl::OsUsbInterruptThreadLaunchpad(void* argument)
     } else {
         OsLogError("event>>> bad wire...%d", wire);
     }
+    impl.m_interruptthread = std::thread::id();
     impl.DisarmInterruptThread(/*ends=*/true);
     OsLogDebugAt(OS_LOG_DEVICEIO, "usb>>> InterruptThread exiting...");
     return nullptr;

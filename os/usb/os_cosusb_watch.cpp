@@ -115,6 +115,7 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
 {
     if (IsConnected())
         TellOwner(OS_USBCONNECTIONCHANGE_GONE);
+    m_blCloseLeftToReopen = false;
     OsUsbExclusive exclusive(m_turns, /*wait=*/false);
     if (!exclusive || !m_posusbinfo)
         return OS_STS_FAIL;  // the owner closes
@@ -123,6 +124,10 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
     OsUsbOpen open = m_pod->m_oOsUsbOpen;
     if (!m_blSkipClose && m_pod->m_lIsOpen)
         CloseFully();
+    if (m_blCloseLeftToReopen) {
+        StopPnpListWatch();
+        return OS_STS_FAIL;
+    }
     Destructor(/*releasewatch=*/false);
     m_blSkipPhysicalScannerLock = m_blDisconnectWontUnlock = m_blSessionEnd = m_blDeviceIsReady = false;
 

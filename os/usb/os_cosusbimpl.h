@@ -13,6 +13,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -430,6 +431,8 @@ private:
     std::atomic<bool> m_blPnpListMonitorBorrowed = false;  // the watch runs
     bool m_blRelockPending = false;                        // the watch took the lock away, and gives it back
     std::atomic<bool> m_blCloseBusy = false;
+    std::atomic<std::thread::id> m_interruptthread;   // while it runs
+    std::atomic<bool> m_blCloseLeftToReopen = false;  // the owner has closed from that thread's callback
 
     std::mutex m_mutexUser;
     OsUsbUser m_user;

@@ -140,6 +140,33 @@ TEST_F(Connection, ACloseDoesNotWaitForAMove)
     EXPECT_LT(TransportMs([&] { m_client.reset(); }), 1000);
 }
 
+TEST_F(Connection, ACloseFromTheInterruptCallbackEndsAMove)
+{
+    Open({.net = true});
+    m_client.emplace();
+    ASSERT_EQ(m_client->Open(kTransportInterruptPipe), OS_STS_SUCCESS);
+    std::atomic<int> step = 0;
+    const auto close = [](void* argument) {
+        const auto& record = *static_cast<OsUsbCallback*>(argument);
+        auto& reached = *static_cast<std::atomic<int>*>(record.pvArg);
+        ++reached;
+        OsTestWaitUntil([&] { return record.posusb->SetDeviceConnection(OS_USBCONNECTION_CONNECTED) == OS_STS_OFFLINE; });
+        record.posusb->Close(/*disconnectonly=*/false, __FILE__, __LINE__);
+        ++reached;
+        return OS_STS_SUCCESS;
+    };
+    m_client->usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, close, &step);
+    unsigned char packet[8];
+    ASSERT_EQ(m_client->usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, packet, sizeof packet, nullptr, 0), OS_STS_SUCCESS);
+    m_scanner->Do("send interrupt 01");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return step == 1; }));
+    ChangeList("ether>", "wifi>");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return step == 2; }));
+    // It is closed, not open on the new wire.
+    EXPECT_TRUE(OsTestWaitUntil([&] { return m_client->Open() == OS_STS_SUCCESS; }));
+    EXPECT_TRUE(m_client->Works());
+}
+
 TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
 {
     Open({.usb = true, .net = true});

@@ -9,8 +9,6 @@ namespace {
 using testing::ElementsAre;
 using testing::FieldsAre;
 
-constexpr char kFramesInterruptPipe[] = "<pipe><eosusbpipe>6</eosusbpipe><endpoint>133</endpoint><flag>1</flag></pipe>";
-
 std::string FramesHeader(uint32_t total)
 {
     const uint32_t words[] = {total, 1 | 16 << 16, 0, 0};
@@ -30,7 +28,7 @@ protected:
     void SetUp() override
     {
         m_client.Listen();
-        ASSERT_EQ(m_client.Open(kFramesInterruptPipe), OS_STS_SUCCESS);
+        ASSERT_EQ(m_client.Open(kTransportInterruptPipe), OS_STS_SUCCESS);
     }
     void Raw(const std::string& pipe, const std::string& bytes)
     {
@@ -146,7 +144,7 @@ TEST_F(Frames, ACloseEndsTransfersAndLeavesNothing)
     {
         TransportClient client;
         client.Listen();
-        ASSERT_EQ(client.Open(kFramesInterruptPipe), OS_STS_SUCCESS);
+        ASSERT_EQ(client.Open(kTransportInterruptPipe), OS_STS_SUCCESS);
         ASSERT_EQ(Arm(client), OS_STS_SUCCESS);
         Raw("imagefront", FramesHeader(100) + "half");
         m_scanner.Do("stall mgrout 20000");

@@ -19,6 +19,9 @@
 #include "tests/support/common/scanner.h"
 #include "tests/support/framework/program.h"
 
+inline constexpr char kTransportInterruptPipe[] =
+    "<pipe><eosusbpipe>6</eosusbpipe><endpoint>133</endpoint><flag>1</flag></pipe>";
+
 // The services of a process that works for the Demo 1000.
 class TransportServices : public OsTestServices {
 public:
