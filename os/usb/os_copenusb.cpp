@@ -480,8 +480,10 @@ int COpenUsb::OpenusbClearHalt(openusb_dev_handle_t dev, unsigned endpoint)
         OpenusbTrace("openusb>>> openusb_clear_halt(dev=%lu, ep=0x%02x)", dev, endpoint);
         openusb_handle_t instance = 0;
         result = CallOnDevice(m_entries->openusb_get_lib_handle, dev, &instance);
-        if (result == OPENUSB_SUCCESS)
-            result = m_entries->usb_clear_halt(m_entries->usbi_find_handle(instance), endpoint);
+        if (result == OPENUSB_SUCCESS) {
+            const auto inner = m_entries->usbi_find_handle(instance);
+            result = inner ? m_entries->usb_clear_halt(inner, endpoint) : OPENUSB_NOT_SUPPORTED;
+        }
     } else {
         OpenusbTrace("openusb>>> openusb_clear_halt(dev=%lu, ep=0x%02x) (SKIPPED)", dev, endpoint);
     }
