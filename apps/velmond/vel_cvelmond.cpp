@@ -2,6 +2,8 @@
 
 #include "apps/velmond/vel_cvelmond.h"
 
+#include <malloc.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -20,6 +22,15 @@ const char* g_szOsXml =
 namespace {
 
 CBackgroundProcess* g_pbackgroundprocess;
+
+// The service runs all day, and its threads and libraries come and go with the scanners. Left alone, the C library gives
+// each thread a heap, and once it has seen a large block freed it keeps megabytes in each.
+void KeepHeapSmall()
+{
+    constexpr int kOwnPagesFrom = 128 * 1024;  // bytes; such a block goes back to the system when it is freed
+    mallopt(M_MMAP_THRESHOLD, kOwnPagesFrom);
+    mallopt(M_ARENA_MAX, 1);
+}
 char s_szUsername[128];
 
 // clang-format off
@@ -111,6 +122,7 @@ void VelNoteStart()
 int VelMain(int argc, const char** argv)
 {
     constexpr int kNoProgramObject = 10;
+    KeepHeapSmall();
     CDesktopMode::CatchSignals();
     if (!*COsCfg::GetUsername())
         return kAppSuccess;
