@@ -2,6 +2,7 @@
 #include "os/core/os_process.h"
 
 #include <fcntl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <cerrno>
@@ -9,7 +10,6 @@
 #include <cstring>
 
 #include "os/core/os_environment.h"
-#include "os/core/os_guards.h"
 
 OsChildState OsLookAtChild(pid_t pid, int* status)
 {
@@ -52,4 +52,9 @@ int OsStartProgram(pid_t& child, const char* const* arguments, const posix_spawn
 {
     const OsEnvironmentLock lock;
     return posix_spawnp(&child, arguments[0], actions, attributes, const_cast<char* const*>(arguments), environ);
+}
+
+OsDescriptor OsWatchProcess(unsigned long pid)
+{
+    return OsDescriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
 }

@@ -4,6 +4,8 @@
 #include <spawn.h>
 #include <sys/types.h>
 
+#include "os/core/os_guards.h"
+
 // posix_spawnp with this process's environment: 0, or the error. The arguments begin with the program and end with a null.
 int OsStartProgram(pid_t& child, const char* const* arguments, const posix_spawn_file_actions_t* actions = nullptr,
                    const posix_spawnattr_t* attributes = nullptr);
@@ -24,3 +26,7 @@ struct OsProcessFacts {
 };
 
 OsProcessFacts OsGetProcessFacts(unsigned long pid);
+
+// A descriptor that becomes readable when the process, whoever's it is, has ended. None when it is gone already, or on an
+// old kernel.
+OsDescriptor OsWatchProcess(unsigned long pid);

@@ -2,9 +2,13 @@
 
 #include "os/monitor/os_cosusbnewpnplist.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
+
 #include <cstring>
 
 #include "os/config/os_coscfg_ask.h"
+#include "os/core/os_process.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusb_velmond.h"
 
@@ -17,10 +21,9 @@ constexpr int kFollowReadMs = 10000;
 constexpr int kFollowPollReadMs = 5000;
 
 // The service program doesn't find itself among the processes.
-bool ServiceRuns()
+bool ServiceRuns(uint64_t* pid = nullptr)
 {
-    uint64_t pid = 0;
-    return OsIsServiceProgram() || COsUsb::IsVelmondRunning(&pid);
+    return OsIsServiceProgram() || COsUsb::IsVelmondRunning(pid);
 }
 
 // Opened for reading only: closing it after an open for writing is a change of the watched folder.
@@ -52,7 +55,8 @@ int SumOf(const std::string& text)
 
 COsUsbNewPnpList::COsUsbNewPnpList()
     : m_listpath(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST)),
-      m_eventspath(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_EVENTS))
+      m_eventspath(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_EVENTS)),
+      m_lookagain(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
 {
 }
 
@@ -66,7 +70,7 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Report report, void* argument)
     m_argument = argument;
     m_stopping = false;
     m_watch.reset(OsNew<COsFile>());
-    if (!m_watch) {
+    if (!m_watch || !m_lookagain) {
         OsLogError("usbpnp>>> OsMemNew failed...");
         return OS_STS_FAIL;
     }
@@ -88,6 +92,7 @@ void COsUsbNewPnpList::MonitorStop()
         m_stopping = true;
         m_stopped.notify_all();
     }
+    eventfd_write(m_lookagain.Get(), 1);
     m_servicewatch.Stop(false, COsThread::kStopMs);
     if (m_watch)
         m_watch->MonitorStop();
@@ -137,8 +142,10 @@ void COsUsbNewPnpList::Callback()
         return;
     }
     const std::string list = WithoutWhiteSpace(OsUsbReadList(m_listpath, kFollowReadMs));
-    if (std::exchange(m_list, list) != list)
+    if (std::exchange(m_list, list) != list) {
+        eventfd_write(m_lookagain.Get(), 1);
         m_report(m_argument, nullptr);
+    }
     if (!list.empty())
         LookAtEvents();
 }
@@ -168,15 +175,30 @@ void* COsUsbNewPnpList::MonitorVelLaunchpad(void* thread)
     return nullptr;
 }
 
-// A service that is killed leaves its lists as they are.
+// A service that is killed leaves its lists as they are. So while they name a scanner this sleeps until the service's
+// process ends; where that can't be waited for, it looks once a second.
 void COsUsbNewPnpList::MonitorVel(COsThread* thread)
 {
-    while (thread->WaitForEvent(kFollowServiceCheckMs, OS_UNIT, __LINE__) != OS_STS_FAIL &&
-           thread->GetCommand() == OS_THREADCMD_RUN) {
-        const std::lock_guard lock(m_looking);
-        if (!m_list.empty() && !ServiceRuns())
-            ReportServiceGone();
+    for (uint64_t ended = 0; thread->GetCommand() == OS_THREADCMD_RUN && Pause({});) {
+        uint64_t pid = 0;
+        const bool listed = LookAtService(&pid);
+        const OsDescriptor service = pid && pid != ended ? OsWatchProcess(pid) : OsDescriptor();
+        pollfd waits[] = {{m_lookagain.Get(), POLLIN, 0}, {service.Get(), POLLIN, 0}};
+        poll(waits, std::size(waits), listed && !service ? kFollowServiceCheckMs : -1);
+        if (waits[1].revents)
+            ended = pid;
+        eventfd_t calls = 0;
+        eventfd_read(m_lookagain.Get(), &calls);
     }
+}
+
+// True while a list is known and its service lives.
+bool COsUsbNewPnpList::LookAtService(uint64_t* pid)
+{
+    const std::lock_guard lock(m_looking);
+    if (!m_list.empty() && !ServiceRuns(pid))
+        ReportServiceGone();
+    return !m_list.empty();
 }
 
 COsDeviceList* COsUsbNewPnpList::Poll()

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "os/core/os_costhread.h"
+#include "os/core/os_guards.h"
 #include "os/monitor/os_monitorhabits.h"
 
 class COsUsbNewPnpList {
@@ -30,6 +31,7 @@ private:
     void Callback();
     static void* MonitorVelLaunchpad(void* thread);
     void MonitorVel(COsThread* thread);
+    bool LookAtService(uint64_t* pid);
     bool IsServiceOnline();
     bool Pause(std::chrono::milliseconds time);
     void ReportServiceGone();
@@ -40,6 +42,7 @@ private:
     Report m_report = nullptr;
     void* m_argument = nullptr;
     OsMonitorOwned<COsFile> m_watch;
+    const OsDescriptor m_lookagain;  // wakes the service watch
     COsThread m_servicewatch;
 
     std::mutex m_looking;  // over a look at the files and its reports, and for these:
