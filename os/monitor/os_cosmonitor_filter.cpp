@@ -39,7 +39,31 @@ void DeleteTree(const std::string& folder)
         COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, /*recursive=*/true);
 }
 
-// An installation that has changed to per-user folders takes the computer's pairings along, once.
+// The copy will be ours: what it says must be trusted before.
+EOSSTS CopyIfTrusted(const std::string& source, const std::string& target)
+{
+    std::string text;
+    const EOSSTS read = OsReadTrustedFile(source.c_str(), text, kFilterReadMs);
+    if (read != OS_STS_SUCCESS)
+        return read == OS_STS_FILE_NOTFOUND ? OS_STS_SUCCESS : read;
+    return OsWriteTrustedFile(target.c_str(), text, /*flush=*/false, kFilterReadMs);
+}
+
+// A plain copy of a buttons file could be written by everybody, and would start nothing.
+EOSSTS CopyFiltersFolder(const std::string& source, const std::string& target)
+{
+    const auto others = [](OsFileCopyDirectoryInfo* entry) {
+        return entry->szName && OsIsProgramNamingFile(entry->szName) ? OS_STS_CANCEL : OS_STS_SUCCESS;
+    };
+    EOSSTS status = COsFile::CopyDirectory(source.c_str(), target.c_str(), /*recursive=*/true, others);
+    for (const OsFileInfo& buttons : OsUsbListing(source + "/*.buttons"))
+        if (status == OS_STS_SUCCESS)
+            status = CopyIfTrusted(buttons.szPath, target + "/" + buttons.szName);
+    return status;
+}
+
+// With per-user folders the legacy folder lies in the user's home. While nothing is paired, what it holds moves to where the
+// service looks.
 void MigrateLegacyFilters(const std::string& legacy, const std::string& own)
 {
     const auto isfilter = [](const OsFileInfo& entry) {
@@ -51,14 +75,17 @@ void MigrateLegacyFilters(const std::string& legacy, const std::string& own)
 
     OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's filters folder...");
     const std::string pcid = OsUsbReadList(own + "/pcid.txt", -1);
-    if (const EOSSTS copied = COsFile::CopyDirectory(legacy.c_str(), own.c_str(), /*recursive=*/true)) {
+    if (const EOSSTS copied = CopyFiltersFolder(legacy, own)) {
         OsLogError("usbpnp>>> COsMonitor::FilterLoad: copy failed...%d", copied);
         return;
     }
     if (!pcid.empty())
         OsMonitorWrite(own + "/pcid.txt", pcid, -1);
     OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
-    DeleteTree(legacy);
+    // The identifier that is in use stays: with a new one, a scanner would no longer know its owner.
+    for (const OsFileInfo& entry : OsUsbListing(legacy + "/*"))
+        if (strcmp(entry.szName, "pcid.txt") != 0)
+            COsFile::Delete(entry.szPath, entry.eosfiletype, /*recursive=*/entry.eosfiletype == OS_FILETYPE_FOLDER);
 
     const std::string avatars = Beside(legacy, "avatars");
     if (COsFile::Exists(avatars.c_str()) &&
@@ -115,10 +142,8 @@ void CopyRoamingFilters(const std::string& local)
         COsFile::Copy(filter.szPath, copy.c_str());
         OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: copied to local: <%s>", copy.c_str());
         const std::string buttons = "/" + OsCfgReplaceAll(filter.szName, ".filter", ".buttons");
-        // The copy will be ours: what it says must be trusted before.
-        if (std::string text; SizeOfFile(roaming + buttons) != SizeOfFile(local + buttons) &&
-                              OsReadTrustedFile((roaming + buttons).c_str(), text, kFilterReadMs) == OS_STS_SUCCESS)
-            COsFile::WriteFile((local + buttons).c_str(), text.c_str());
+        if (SizeOfFile(roaming + buttons) != SizeOfFile(local + buttons))
+            CopyIfTrusted(roaming + buttons, local + buttons);
     }
 }
 

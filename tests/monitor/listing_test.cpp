@@ -69,6 +69,27 @@ TEST(Listing, OutlivesAServiceThatIsKilled)
     EXPECT_TRUE(application->WaitFor("connected\n"));
 }
 
+TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer)
+{
+    const std::string own = "/home/anna/.scannerlogs/pilvo/common/velmond/filters/";
+    const std::string pcid = "12345678-1234-1234-1234-123456789012";
+    Box box;
+    box.Write("/opt/pilvo/common/const.ini", "UseUsersFolder=yes\n", Box::kRoot);
+    ASSERT_EQ(box.Run(Box::kUser, {"mkdir", "-p", own}), 0);
+    box.BindButtons({{1, "/bin/true", {}, "Mine"}});
+    box.Write(own + "zor_pilvo.buttons", box.Read(Box::kButtons));
+    box.Write(own + "zor_other.buttons", box.Read(Box::kButtons), Box::kUser, 0666);
+    box.Write(own + "pcid.txt", pcid);
+    std::filesystem::remove(Box::kButtons);
+
+    box.StartScanner({"--usb"});
+    const auto service = box.StartService();
+    EXPECT_TRUE(box.WaitForRegistration("Mine"));
+    EXPECT_EQ(box.Read(own + "pcid.txt"), pcid);
+    EXPECT_FALSE(std::filesystem::exists(own + "zor_pilvo.buttons"));
+    EXPECT_FALSE(std::filesystem::exists(Box::kFilters + "zor_other.buttons"));
+}
+
 class ListingByAddress : public testing::TestWithParam<bool> {};
 
 TEST_P(ListingByAddress, HasAPairedScannerWhileItIsSwitchedOn)
