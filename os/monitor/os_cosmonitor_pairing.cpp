@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <sstream>
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
+#include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 #include "os/net/os_coswebapi.h"
 #include "os/xml/os_cosxml.h"
@@ -20,7 +22,6 @@ constexpr int kPairNetworkExtraMs = 10000;  // static addresses are first asked 
 constexpr int kPairLookMs = 500;
 constexpr int kPairShortWriteMs = 1000;
 constexpr int kPairWriteMs = 5000;
-constexpr int kPairReadMs = 10000;
 constexpr size_t kPairEmptyList = 50;  // bytes; a list with a scanner is longer
 constexpr size_t kPairEmptyInquiry = 10;
 constexpr size_t kPairFilterSize = 262144;
@@ -240,11 +241,28 @@ private:
                                     : WaitFor(m_list, "empty-or-notfound", kPairEmptyList, ms));
     }
 
+    // A scanner on USB is in the list all along: the service's answer is a list that it has written since.
     EOSSTS WriteAndAwaitScanner(const std::string& filter, int ms)
     {
+        const auto before = TimeOfList();
         if (const EOSSTS written = WriteFilter(filter))
             return written;
-        return Awaited(WaitFor(m_list, ">", kPairEmptyList, ms));
+        for (int waited = 0; waited < ms; waited += kPairLookMs) {
+            COsTime::Sleep(kPairLookMs, OS_UNIT, __LINE__);
+            if (TimeOfList() == before)
+                continue;
+            m_listed = OsUsbReadList(m_list, kPairLookMs);
+            if (m_listed.size() > kPairEmptyList)
+                return OS_STS_SUCCESS;
+        }
+        return Awaited(OS_STS_FILE_NOTFOUND);
+    }
+
+    // Finer than the seconds of OsFileInfo.
+    std::filesystem::file_time_type TimeOfList() const
+    {
+        std::error_code missing;
+        return std::filesystem::last_write_time(m_list, missing);
     }
 
     EOSSTS Replace(const std::string& filter, int ms)
@@ -351,10 +369,8 @@ private:
             return OS_STS_FAIL;
         }
         OsLogDebug("event>>> COsMonitor::FilterSet: bounce 2 of 2 (usb/net)...");
-        if (const EOSSTS status = WriteAndAwaitScanner(filter.get(), m_networkms))
-            return status;
-        std::string list;
-        return Reply(OsUsbReadList(m_list, kPairReadMs, list) == OS_STS_SUCCESS ? list : "<devicelist>\n</devicelist>");
+        const EOSSTS status = WriteAndAwaitScanner(filter.get(), m_networkms);
+        return status == OS_STS_SUCCESS ? Reply(m_listed) : status;
     }
 
     // A scanner that serves one computer only has the last word.
@@ -394,6 +410,7 @@ private:
     COsSocket m_socket;
     std::string m_url;  // of the last request
     OsMonitorHttpReply m_answer;
+    std::string m_listed;  // the service's answer to the last filter
     bool m_statuschecked = false;
 };
 

@@ -40,6 +40,7 @@ protected:
             Write(m_lists + "zor_pilvo.pnp.list", m_attached ? m_usbonly : "");
             Write(m_filters + "zor_pilvo.filter", m_usbonly);
         } else if (OsUsbHas(filter, "<staticip>") && std::exchange(m_served, filter) != filter) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(m_startms));
             Write(m_filters + "zor_pilvo.pistatus", outcome);
             Write(m_lists + "zor_pilvo.pnp.list", filter);
         }
@@ -52,6 +53,7 @@ protected:
     const std::string m_usbonly;
     COsMonitor m_monitor;
     bool m_attached = false;
+    int m_startms = 0;  // that the service takes to start afresh
     std::string m_served;
     std::string m_reply;
 };
@@ -74,6 +76,15 @@ TEST_F(PairingClient, FindsTheScannerByAddressOrByItsCodeAsPeopleReadIt)
                     AllOf(HasSubstr("<usb>"), HasSubstr("<ether>"), HasSubstr(scanner.Address()), HasSubstr("10000001")));
         EXPECT_THAT(m_reply, HasSubstr("<staticip>"));
     }
+}
+
+TEST_F(PairingClient, TakesNoListFromBeforeItsFilterForTheAnswer)
+{
+    OsTestScanner scanner(m_installation, {.net = true, .service = true});
+    m_attached = true;
+    m_startms = 300;
+    EXPECT_EQ(Pair(scanner.Address()), OS_STS_SUCCESS);
+    EXPECT_THAT(m_reply, HasSubstr("<staticip>"));
 }
 
 TEST_F(PairingClient, IsNoSuccessWhenNoScannerOfOursAnswersOrItRefuses)
