@@ -72,7 +72,6 @@ struct OsMonitorRecord {
     COsDeviceList watched;
     COsDeviceList cache;
     OsMonitorOwned<COsDeviceList> models;  // of the installation; null in a follower
-    COsMonitorCacheMgr caches;
 
     // ---- The owner's thread ----
 
@@ -104,6 +103,8 @@ struct OsMonitorRecord {
 
     std::mutex resolverlock;
     OsMonitorOwned<COsDnsResolver> resolver;
+
+    COsMonitorCacheMgr caches;  // the last, so that it goes first: its threads use the members above
 };
 
 // The service's watchers report here.
