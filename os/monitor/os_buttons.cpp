@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg_text.h"
+#include "os/core/os_coslocale.h"
 #include "os/core/os_costime.h"
 #include "os/files/os_trustedfile.h"
 #include "os/monitor/os_cosmonitorcache.h"
@@ -105,6 +106,31 @@ std::string OsJsonMember(std::string_view key, std::string_view value)
             member += c;
     }
     return member += '"';
+}
+
+std::string OsJsonText(COsJson& json, const char* key, uint32_t size)
+{
+    constexpr std::string_view kLetters = "\"\\/bfnrt";
+    constexpr std::string_view kMeanings = "\"\\/\b\f\n\r\t";
+    constexpr uint32_t kDigits = 4;  // of "\u00e4"
+    const std::string written = OsMonitorJson(json, key, size * (2 + kDigits));
+    std::string text;
+    for (size_t at = 0; at < written.size(); ++at) {
+        if (written[at] != '\\') {
+            text += written[at];
+        } else if (const size_t letter = kLetters.find(written[++at]); letter != kLetters.npos) {
+            text += kMeanings[letter];
+        } else {
+            const wchar_t character[] = {
+                static_cast<wchar_t>(COsString::StrToFastHex(written.substr(at + 1, kDigits).c_str())), 0};
+            char bytes[8];
+            if (written[at] != 'u' || !COsLocale::CopyUtf8FromUnicode(bytes, sizeof bytes, character))
+                return "";
+            text += bytes;
+            at += kDigits;
+        }
+    }
+    return text.size() < size ? text : "";
 }
 
 std::string OsEventStamp(std::string_view username)

@@ -7,6 +7,8 @@
 
 #include "os/core/os_def.h"
 
+class COsJson;
+
 // From its first '<'. A file that isn't trusted counts as missing.
 EOSSTS OsButtonsRead(const std::string& path, int lockms, std::string& text);
 
@@ -22,5 +24,7 @@ std::string OsButtonsWithoutStale(std::string_view text);
 
 // "key":"value", with JSON's escapes.
 std::string OsJsonMember(std::string_view key, std::string_view value);
+// The text that a member stands for, its escapes undone. Empty when it is missing, has size bytes or more, or is no text.
+std::string OsJsonText(COsJson& json, const char* key, uint32_t size);
 // The members that every event record begins with: the time and the user.
 std::string OsEventStamp(std::string_view username);

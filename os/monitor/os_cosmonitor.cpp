@@ -343,7 +343,10 @@ void OsMonitorRecord::Call(const std::string& document) const
     if (!callback)
         return;
     OsLogDebug("event>>> %s", COsString::StrRedactFilterFile(document.c_str()));
-    callback(document.c_str(), context);
+    std::string sound = OsUsbAsUtf8(document);
+    std::ranges::replace_if(
+        sound, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; }, '?');
+    callback(sound.c_str(), context);
 }
 
 void OsMonitorRecord::ForEachCache(const char* taker, const std::function<bool(COsMonitorCache&)>& visit)

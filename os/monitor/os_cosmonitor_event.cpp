@@ -5,6 +5,7 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
+#include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 #include "os/xml/os_cosjson.h"
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr time_t kEventFreshSeconds = 3;
 constexpr int kEventReadMs = 3000;
+constexpr uint32_t kEventProgramSize = 512;
 
 // Every write of any events file brings all the fresh ones here again.
 bool IsNewRecord(const std::string& file, const std::string& record)
@@ -29,7 +31,7 @@ void StartProgramOfRecord(const OsFileInfo& file)
     if (OsReadTrustedFile(file.szPath, record, kEventReadMs) != OS_STS_SUCCESS || record.empty() ||
         !json.Load(record.c_str()))
         return;
-    const std::string program = OsMonitorJson(json, "program", 512);
+    const std::string program = OsJsonText(json, "program", kEventProgramSize);
     if (!program.empty() && IsNewRecord(file.szName, record))
         COsThread().Spawn(OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, program.c_str(), program.c_str(), nullptr);
 }

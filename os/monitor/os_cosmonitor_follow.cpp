@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
+#include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 #include "os/xml/os_cosjson.h"
 
@@ -130,10 +131,9 @@ bool BelongsToAnother(OsMonitorRecord& record, const OsUsbFind& scanner)
     const std::string server = OsMonitorScheme(scanner) + std::string("://") + address;
     if (!OsUsbHas(OsMonitorHttp(socket, "GET", server + "/api/config/settings", kFollowOwnerMs).body, "\"SINGLE\""))
         return false;
-    constexpr size_t kPcidLength = 63;
-    const std::string pcid = OsUsbReadList(COsUsb::GetPcidFilePath(), -1).substr(0, kPcidLength);
-    if (pcid.empty() ||
-        OsMonitorHttp(socket, "DELETE", server + "/api/scanner/event?PCID=" + pcid, kFollowOwnerMs).status != kHttpForbidden)
+    char pcid[kOsUsbPcidSize];
+    OsUsbReadPcid(COsUsb::GetPcidFilePath(), pcid);
+    if (OsMonitorHttp(socket, "DELETE", server + "/api/scanner/event?PCID=" + pcid, kFollowOwnerMs).status != kHttpForbidden)
         return false;
     OsLogError("event>>> disabled (not owner)");
     return true;
@@ -321,8 +321,8 @@ void COsMonitor::FollowEvent(const char* event)
         OsLogError("event>>> Load event JSON failed...%d <%s>", static_cast<int>(position), event);
         return;
     }
-    const std::string username = OsMonitorJson(json, "username", kOsMonitorUserNameSize);
-    const std::string owner = OsMonitorJson(json, "owner", 512);
+    const std::string username = OsJsonText(json, "username", kOsMonitorUserNameSize);
+    const std::string owner = OsJsonText(json, "owner", 512);
     const std::string source = OsCfgLower(OsMonitorJson(json, "Source", 64));
     const std::string what = OsCfgLower(OsMonitorJson(json, "Event", 64));
     if (IsMarkup(source) || IsMarkup(what) || EndsCdata(username) || EndsCdata(owner)) {

@@ -46,7 +46,7 @@ struct OsMonitorRecord {
     void SetUserName(const std::string& username);
     // Of a name, by the resolver; false when there is none.
     bool Resolve(const char* host, char* address, size_t size);
-    // Hands a document to the client.
+    // Hands a document to the client. Its texts are from scanners, and from files that everybody can write.
     void Call(const std::string& document) const;
     // Under the manager's lock, until the visit answers false.
     void ForEachCache(const char* taker, const std::function<bool(COsMonitorCache&)>& visit);

@@ -5,6 +5,7 @@
 
 #include <mutex>
 
+#include "os/monitor/os_buttons.h"
 #include "os/usb/os_cosusbpnplist.h"
 #include "tests/monitor/monitorhome.h"
 
@@ -21,10 +22,11 @@ public:
     void SetUp() override { Write(m_lists + "online", ""); }
     void TearDown() override { m_monitor.reset(); }
 
-    void Start(EOSUSBMONITORMODE mode = OS_USBMONITORMODE_CLIENT3, bool newpnplist = true)
+    void Start(EOSUSBMONITORMODE mode = OS_USBMONITORMODE_CLIENT3, bool newpnplist = true, bool startsprograms = false)
     {
         const auto hear = [](const char* document, void* test) { return static_cast<Follower*>(test)->Hear(document); };
-        m_monitor = std::make_unique<COsMonitor>(mode, nullptr, "test", hear, this, false, nullptr, 0, newpnplist, false);
+        m_monitor =
+            std::make_unique<COsMonitor>(mode, nullptr, "test", hear, this, startsprograms, nullptr, 0, newpnplist, false);
         ASSERT_TRUE(m_monitor->MonitorStart(false));
     }
 
@@ -123,8 +125,8 @@ TEST_F(Follower, TurnsEventRecordsIntoDocuments)
 
     Event(R"("Event":"3")", time(nullptr) - 3600);
     ASSERT_TRUE(IsLogged("older than our process, skipping it"));
-    for (const std::string members :
-         {R"("Event":"1<x>")", R"("Event":"1","Source":"a&b")", R"("Event":"1","owner":"]]>")"}) {
+    for (const std::string members : {R"("Event":"1<x>")", R"("Event":"1","Source":"a&b")", R"("Event":"1","owner":"]]>")",
+                                      R"("Event":"1","owner":"]]\u003e")"}) {
         Event(members);
         ASSERT_TRUE(OsTestWaitUntil([&] {
             return std::ranges::any_of(m_installation.Log(), [&](const OsTestLogLine& line) {
@@ -139,14 +141,38 @@ TEST_F(Follower, TurnsEventRecordsIntoDocuments)
     EXPECT_EQ(Next(), "<callback><event>monitoring</event>" + user + "</callback>");
 }
 
+TEST_F(Follower, SendsOnlyWhatXmlCanHold)
+{
+    Write(m_lists + "user.list", "true\n1\nj\xF6rg\x01");
+    List({Scanner(OS_USBWIRE_USB)});
+    Start();
+    EXPECT_THAT(Next(), HasSubstr("[j?rg?]"));
+    Event(R"("Event":"monitoring")");
+    Next();
+
+    const std::pair<std::string, std::string> sources[] = {
+        {"\u00e4\u20ac\U0001F600", "\u00e4\u20ac\U0001F600"},
+        {"\xC0\xBC", "??"},            // a '<' in two bytes
+        {"\xED\xA0\x80", "???"},       // half of a surrogate pair
+        {"x\uFFFF", "x???"},           // no character
+        {"\xF4\x90\x80\x80", "????"},  // beyond the last one
+    };
+    for (const auto& [source, sent] : sources) {
+        Event(R"("Event":"1","Source":")" + source + "\"");
+        EXPECT_THAT(Next(), HasSubstr("<source>" + sent + "</source>"));
+    }
+    Event(R"("Event":"1","owner":"/a \"b\"\/\u00e4\t\u0001")");
+    EXPECT_THAT(Next(), HasSubstr("[/a \"b\"/\u00e4\t?]"));
+}
+
 TEST_F(Follower, InsideTheServiceStartsTheProgramOfAFreshRecordOnce)
 {
     const std::string started = m_installation.Var("/started");
     const auto program = [&](const std::string& name) {
-        const std::string path = m_installation.Var("/" + name);
+        const std::string path = m_installation.Var("/a \"quoted\"\t" + name);
         Write(path, "#!/bin/sh\necho " + name + " >>" + started + "\n");
         chmod(path.c_str(), 0755);
-        return R"("program":")" + path + "\"";
+        return OsJsonMember("program", path);
     };
     Event(program("stale"), time(nullptr), "zor_stale");
     const utimbuf earlier = {time(nullptr) - 5, time(nullptr) - 5};
@@ -167,7 +193,13 @@ TEST_F(Follower, InsideTheServiceStartsTheProgramOfAFreshRecordOnce)
 
 TEST_F(Follower, OfTheSharedListTellsOfASlotThatIsAddedPressedAndRemoved)
 {
-    Start(OS_USBMONITORMODE_CLIENT3, /*newpnplist=*/false);
+    const std::string started = m_installation.Var("/started");
+    Write(m_filters + "zor_pilvo.buttons",
+          "<ocpbuttons><button><buttonnumber>4</buttonnumber><owner>any</owner><program>"
+          "/usr/bin/touch</program><argument>" +
+              started + "</argument></button></ocpbuttons>");
+    Set(OS_CFGTAG_APPLICATION, "velmond");
+    Start(OS_USBMONITORMODE_CLIENT3, /*newpnplist=*/false, /*startsprograms=*/true);
     const auto announce = [](COsUsbPnpList& owner, OsUsbFind scanner, const char* file) {
         char entry[2048];
         strcpy(scanner.szDeviceFileName, file);
@@ -189,8 +221,39 @@ TEST_F(Follower, OfTheSharedListTellsOfASlotThatIsAddedPressedAndRemoved)
     ASSERT_EQ(owner.UpdateEvents(slot, "", press.c_str()), OS_STS_SUCCESS);
     EXPECT_EQ(Next(),
               "<callback>\n\t<event>button</event>\n\t<username><![CDATA[]]></username>\t<button>4</button>\n</callback>");
+    EXPECT_TRUE(OsTestWaitUntil([&] { return Exists(started); }));
     owner.Remove();
     EXPECT_THAT(Next(), AllOf(StartsWith("<callback>\n\t<event>disconnected</event>\n"), HasSubstr("usb2")));
+}
+
+TEST_F(Follower, APairingClientReadsWhatTheServiceFoundOnTheNetwork)
+{
+    const std::string filter = ListOf({Scanner(OS_USBWIRE_STATICIP)});
+    COsMonitor client(OS_USBMONITORMODE_CLIENT, filter.c_str(), nullptr, nullptr, nullptr, false, nullptr, 0, true, false);
+    const auto found = [&](EOSUSBWIRE wire) {
+        std::string told;
+        if (const OsMonitorOwned<COsDeviceList> list{client.MonitorGetSnapshot(/*fromfiles=*/true, false, wire)})
+            for (const OsUsbFind& scanner : list->Entries())
+                told += scanner.szSerialNumber + std::string("@") + scanner.szIpv4 + ";";
+        return told;
+    };
+    EXPECT_EQ(found(OS_USBWIRE_ETHER), "");
+    EXPECT_STREQ(OsPtr<char>(client.NicsGet()).get(), "<niclist>\n</niclist>");
+
+    OsUsbFind unknown = Scanner(OS_USBWIRE_ETHER, "2");
+    unknown.lPid = 0x2000;
+    Write(m_lists + "net.list", ListOf({Scanner(OS_USBWIRE_ETHER, "1"), unknown, Scanner(OS_USBWIRE_STATICIP, "3")}));
+    Write(m_lists + "nic.list", "<niclist><nic/></niclist>");
+    Write(m_filters + "zor_pilvo.filter", filter);
+    EXPECT_EQ(found(OS_USBWIRE_ETHER), "1@;");
+    EXPECT_EQ(found(OS_USBWIRE_WIFI), "");
+    EXPECT_EQ(found(OS_USBWIRE_STATICIP), "3@127.0.0.9;");
+    EXPECT_STREQ(OsPtr<char>(client.NicsGet()).get(), "<niclist><nic/></niclist>");
+
+    const std::string request = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_NET);
+    EXPECT_FALSE(client.NicsSet(request.c_str(), ""));
+    EXPECT_TRUE(client.NicsRevert(request.c_str(), ""));
+    EXPECT_THAT(Read(request), HasSubstr("<revert>true</revert>"));
 }
 
 }  // namespace
