@@ -13,8 +13,8 @@ namespace {
 void WindowRow(const char* name, std::vector<double> milliseconds, double most)
 {
     std::ranges::sort(milliseconds);
-    printf("%-32s %8.3f ms   (median of %zu; at most %.1f)\n", name, milliseconds[milliseconds.size() / 2],
-           milliseconds.size(), most);
+    printf("%-32s %8.3f ms   (median of %zu, fastest %.3f; at most %.1f)\n", name, milliseconds[milliseconds.size() / 2],
+           milliseconds.size(), milliseconds.front(), most);
 }
 
 double WindowTime(const std::function<std::string()>& command)

@@ -46,21 +46,27 @@ void DrvGuiReply::Status(EDRVSTS status)
 
 void DrvGuiReply::Add(std::string_view xml)
 {
-    m_full = m_full || m_text.size() + xml.size() >= kDrvGuiDocumentBytes;
-    if (!m_full)
-        m_text += xml;
+    Line(0, {xml});
 }
 
 void DrvGuiReply::Line(int depth, std::initializer_list<std::string_view> parts)
 {
-    Add(std::string_view("\t\t\t\t\t\t\t\t").substr(0, depth));
+    size_t at = m_text.size();
+    size_t end = at + depth;
     for (const std::string_view part : parts)
-        Add(part);
+        end += part.size();
+    m_full = m_full || end >= kDrvGuiDocumentBytes;
+    if (m_full)
+        return;
+    m_text.resize(end, '\t');
+    at += depth;
+    for (const std::string_view part : parts)
+        at += part.copy(&m_text[at], part.size());
 }
 
 void DrvGuiReply::Plain(const char* name, std::string_view text, int depth)
 {
-    if (text.find_first_of("<&") != text.npos || text.find("]]>") != text.npos)
+    if (std::ranges::any_of(text, [](char c) { return c == '<' || c == '&'; }) || text.find("]]>") != text.npos)
         Cdata(name, text, depth);
     else
         Line(depth, {"<", name, ">", text, "</", name, ">\n"});

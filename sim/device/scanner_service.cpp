@@ -133,6 +133,7 @@ std::string Scanner::GetLog(const Element& command, std::string& reports)
         std::string(*folder ? folder : "/tmp") + "/scannerlog_" + (type.empty() ? "debug" : type) + ".txt";
     const std::string text =
         "Simulated scanner\n" + (m_clearedlogs.contains(type) ? "" : "Pages: " + ValueOf("meterpagecount") + "\n");
+    std::remove(file.c_str());  // writing over a file waits for the disk
     if (COsFile::WriteFile(file.c_str(), text.c_str()) != OS_STS_SUCCESS)
         return "fail";
     if (command.name == "getdebuglog")
