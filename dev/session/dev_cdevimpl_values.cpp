@@ -60,6 +60,8 @@ struct Value {
         refused = refused || status != DEV_STS_SUCCESS;
         return OS_STS_SUCCESS;
     }
+    // A value that only the scanner can hold is lost when the scanner has gone.
+    EOSSTS Unsent() const { return device->IsOnline() ? OS_STS_SUCCESS : Record(DEV_STS_DISCONNECTED); }
 
     CDevImpl* device;
     CDevDevice* host;
@@ -99,7 +101,7 @@ EOSSTS GetMagnification(const Value& value)
 
 EOSSTS SetMagnification(const Value& value)
 {
-    return value.MayTalk(kValueSet) ? ValueSet(value) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSet) ? ValueSet(value) : value.Unsent();
 }
 
 EOSSTS GetIndexing(const Value& value)
@@ -175,7 +177,7 @@ EOSSTS GetSerialNumber(const Value& value)
 EOSSTS SetSerialNumber(const Value& value)
 {
     if (!value.MayTalk(kValueSetSerialNumber))
-        return OS_STS_SUCCESS;
+        return value.Unsent();
     CDatabase* const database = value.database;
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
@@ -204,7 +206,7 @@ EOSSTS GetMeterRear(const Value& value)
 
 EOSSTS SetMeter(const Value& value)
 {
-    return value.MayTalk(kValueSet) ? Meter(value, DEV_CMDTYPE_SET) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSet) ? Meter(value, DEV_CMDTYPE_SET) : value.Unsent();
 }
 
 EOSSTS GetFeederLoaded(const Value& value)

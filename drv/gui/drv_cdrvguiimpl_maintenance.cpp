@@ -182,10 +182,15 @@ int CDrvGuiImpl::DispatcherGetLogDirectory(COsXml*, long long reply)
 
 int CDrvGuiImpl::DispatcherResetScanner(COsXml*, long long reply)
 {
+    m_dev->SetLastErrorText("");  // not every failure has a text of its own
     const EDEVSTS status = m_dev->ResetScanner();
     const int lost = AnswerDevice(reply, status);
+    const std::string why = m_dev->GetLastErrorText();
     if (status != DEV_STS_SUCCESS)
-        MessageManagerAndWaitForOk(DEV_DLG_MESSAGE, DEV_MSG_ERROR, m_dev->GetLastErrorText());
+        MessageManagerAndWaitForOk(DEV_DLG_MESSAGE, DEV_MSG_ERROR,
+                                   !why.empty()             ? why.c_str()
+                                   : status == DEV_STS_BUSY ? "messagebusy"
+                                                            : m_dev->GetLexiconStatus(status));
     return lost;
 }
 
@@ -209,6 +214,7 @@ int CDrvGuiImpl::DispatcherAutoColorLearn(COsXml*, long long reply)
 {
     if (m_blAutoColorLearnPressed.exchange(true))
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    m_database->ConfigSetNumber("useendofsheet", 0, DB_CONFIGTARGET_MODEL);
     const bool learned = Action(DRV_GUIACTION_AUTOCOLORLEARN, nullptr) == DEV_STS_SUCCESS;
     const std::string outcome = m_dev->GetLastErrorText();
     MessageManagerClear(DEV_DLG_SCANNING);

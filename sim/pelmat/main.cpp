@@ -194,7 +194,8 @@ private:
             Fail("a document isn't as long as it says");
         if (m_timed) {
             const auto took = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - m_asked.load());
-            document = document.substr(0, document.find('>') + 1) + "<took>" + std::to_string(took.count()) + "</took></task>";
+            document =
+                document.substr(0, document.find('>') + 1) + "<took>" + std::to_string(took.count()) + "</took></task>";
             document.shrink_to_fit();
         }
         std::erase_if(document, [](char c) { return c == '\n' || c == '\t' || c == '\r'; });

@@ -254,6 +254,19 @@ TEST_F(Requests, AServiceThatIsRefusedFailsAndWorksTheNextTime)
     EXPECT_EQ(window.Status("resetscanner"), "success");
 }
 
+TEST_F(Requests, AdmitThatTheScannerHasGone)
+{
+    Show("disconnected\n");
+    EXPECT_EQ(window.Status("autocolorlearn"), "fail");
+    window.Tell("answer ok");
+    window.Await("<message>6</message>");
+    EXPECT_EQ(Change("contrast", "1"), "success");
+    for (const char* const id : {"serialnumber", "meterpower", "magnificationfrontx"})
+        EXPECT_EQ(Change(id, "1"), "badvalue") << id;
+    EXPECT_EQ(window.Status("resetscanner"), "fail");
+    window.Await("<message>21</message><text><![CDATA[disconnected]]>");
+}
+
 TEST_F(Requests, LeaveTheScannerAloneDuringAScan)
 {
     Show();
@@ -329,17 +342,17 @@ TEST_F(Requests, CancelGoesBackToTheSameStampGraphic)
     };
     ASSERT_EQ(Change("stampgraphic", "on"), "success");
     EXPECT_EQ(Element(add("a]]>b.png"), "status"), "fail");
-    EXPECT_THAT(Element(add("paid.png"), "reportenum"), HasSubstr("/paid.png</value>"));
+    const std::string offered = Element(add("paid.png"), "reportenum");
+    EXPECT_THAT(offered, HasSubstr("/paid.png</value>"));
     const std::string paid = window.Value("stampgraphicfilename");
     EXPECT_THAT(paid, testing::EndsWith("/paid.png"));
 
-    // An installed graphic stands before the user's.
+    // The installed graphics stand before the user's, which moves up.
     ASSERT_EQ(Status("uiend"), "success");
     ASSERT_EQ(window.Begin(), "success");
     window.RegisterAll();
-    const std::string first = Element(Element(add("due.png"), "reportenum"), "value");
+    const std::string first = Element(offered, "value");
     EXPECT_THAT(window.Ask(Tag("stampgraphicdelete", Tag("stampgraphicfilename", first))), Not(HasSubstr(first)));
-    add("late.png");
     EXPECT_EQ(window.Status("requestcancel"), "success");
     EXPECT_EQ(window.Value("stampgraphicfilename"), paid);
 }
