@@ -59,6 +59,13 @@ size_t SocketForcedBufferSize()
     return forced < 0 ? forced & INT32_MAX : 0;
 }
 
+// Pipes and channels carry messages one way: without this, each second one would wait for a delayed acknowledgement.
+void SocketSendAtOnce(int descriptor)
+{
+    const int on = 1;
+    setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+}
+
 // Any user can connect to a port of the loopback, and may be quicker than the program that we started.
 bool SocketIsOurUsers(int connected, uint16_t port)
 {
@@ -255,6 +262,7 @@ EOSSTS COsSocket::Accept(unsigned a_uTimeout, COsThread* a_posthread, COsSync* a
         if (connected && a_posthread && !SocketIsOurUsers(connected.Get(), socket.m_u16Port))
             connected.Reset();
     }
+    SocketSendAtOnce(connected.Get());
     socket.m_iConnected = connected.Release();
     socket.CloseListener();
     return OS_STS_SUCCESS;
@@ -315,9 +323,7 @@ EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char
         Close(false);
         return OS_STS_FAIL;
     }
-    // A scanner's pipes carry messages one way: without this, each second one would wait for a delayed acknowledgement.
-    const int on = 1;
-    setsockopt(descriptor.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+    SocketSendAtOnce(descriptor.Get());
     socket.TlsClose();
     if (const int former = socket.m_iConnected.exchange(descriptor.Release()); former >= 0)
         close(former);
@@ -373,7 +379,8 @@ EOSSTS COsSocket::Read(unsigned char* a_pu8Buffer, size_t a_sizetBuffer, size_t*
     const SocketDeadline deadline(a_uTimeout ? static_cast<int>(a_uTimeout) : -1);
     EOSSTS status = socket.m_pvTls || !a_uTimeout ? socket.Receive(a_pu8Buffer, a_sizetBuffer, &received) : OS_STS_RETRY;
     for (bool late = false; status == OS_STS_RETRY; late = deadline.Left() == 0) {
-        OsLogDebug(">>> socket Select(read,%u,%u)", a_uUnused, a_uTimeout);
+        if (!a_blQuiet)
+            OsLogDebug(">>> socket Select(read,%u,%u)", a_uUnused, a_uTimeout);
         const EOSSTS waited = late ? OS_STS_TIMEOUT : socket.Select(POLLIN, nullptr, deadline.Left(), !a_blQuiet);
         if (waited == OS_STS_TIMEOUT) {
             if (!a_blQuiet)
@@ -506,6 +513,14 @@ EOSSTS COsSocket::GetBufferSizes(size_t* a_psizetSend, size_t* a_psizetReceive)
         return OS_STS_SUCCESS;
     OsLogError("sock>>> getbuffersizes: getsockopt failed...");
     return OS_STS_FAIL;
+}
+
+void COsSocket::LimitUnsent(size_t bytes)
+{
+    OS_FORWARD(m_possocketimpl, );
+    const int most = static_cast<int>(bytes);
+    if (m_possocketimpl->m_esockettype == OS_SOCKETTYPE_TCPIP)
+        setsockopt(m_possocketimpl->Descriptor(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most, sizeof(most));
 }
 
 void COsSocket::CancelSelect()
