@@ -396,6 +396,12 @@ EDEVSTS CDev::CalibrateEnd()
     return m_pdevimpl->CalibrateEnd();
 }
 
+void CDev::CalibrateStopWaiting()
+{
+    OS_FORWARD(m_pdevimpl, );
+    m_pdevimpl->CalibrateStopWaiting();
+}
+
 bool CDev::IsCalibrating()
 {
     OS_FORWARD(m_pdevimpl, false);

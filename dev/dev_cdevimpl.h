@@ -266,6 +266,7 @@ public:
     EDEVSTS CalibrateRun();
     EDEVSTS CalibrateReset();
     EDEVSTS CalibrateEnd();
+    void CalibrateStopWaiting();
     EDEVSTS GetCalibrateStatus();
     bool IsCalibrating();
     void SetCalibrateStatus(EDEVSTS status);

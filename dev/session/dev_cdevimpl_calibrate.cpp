@@ -32,7 +32,7 @@ EDEVSTS CalibrateWaitForPaper(CDevImpl* device)
     CalibrateShow(device, DEV_MSG_WAITFORPAPER, kSeconds);
     for (int waited = 0; waited < kSeconds * 1000; waited += kLookMs) {
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-        if (device->m_pod->calibration.ended)
+        if (device->m_pod->calibration.ended || device->m_pod->calibration.givenup)
             return DEV_STS_CANCEL;
         if (!isempty())
             return DEV_STS_SUCCESS;
@@ -69,7 +69,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
     if (calibration.running)
         return DEV_STS_BUSY;
     CalibrateShow(this, DEV_MSG_PROGRESS);
-    calibration.ended = false;
+    calibration.ended = calibration.givenup = false;
     calibration.status = DEV_STS_SUCCESS;
     calibration.lampready = 0;
     database->ConfigSetNumber("lampwarmuptime", 0, DB_CONFIGTARGET_MODEL);
@@ -173,6 +173,11 @@ EDEVSTS CDevImpl::CalibrateEnd()
     while (calibration.running)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
     return calibration.ended.exchange(true) ? DEV_STS_SUCCESS : m_pod->devdevice->CalibrateEnd();
+}
+
+void CDevImpl::CalibrateStopWaiting()
+{
+    m_pod->calibration.givenup = true;
 }
 
 EDEVSTS CDevImpl::CalibrateReset()
