@@ -93,7 +93,7 @@ public:
     EDEVSTS CalibrateRun();
     EDEVSTS CalibrateReset();
     EDEVSTS CalibrateEnd();
-    void CalibrateStopWaiting();  // from any thread: a begin that waits for paper gives up
+    void CalibrateStopWaiting();   // from any thread: a begin that waits for paper gives up
     EDEVSTS GetCalibrateStatus();  // busy also when the scanner refused the begin
     bool IsCalibrating();
     void SetCalibrateStatus(EDEVSTS status);

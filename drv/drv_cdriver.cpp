@@ -159,8 +159,9 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
         m_database->CopySidesDifferent();
         // Before the set-up: it asks whether there is paper, which only a scan can tell on models without a sensor.
         SetState(DRV_STATE_SCANNING);
-        m_dev->AllowNotifyImageAvailable(true);
     }
+    // A preview's thread may still announce its end when other events are let through again.
+    m_dev->AllowNotifyImageAvailable(type == DRV_SCANTYPE_NORMAL);
     m_dev->RegisterFirstImageCallback(FirstImage, this);
 
     EDEVSTS status = m_dev->SetAttributes(false, again);
@@ -194,9 +195,9 @@ void CDriver::ScanEnd(bool gui, bool)
     m_flatbedcomes = false;
     m_database->ClearDbState(DB_STATE_SCANLEARN);
     SetIfSupported(m_database, DB_ID_PREVIEWIMAGEACQUIRE, kDbFalse);
-    m_gui->Action(DRV_GUIACTION_RESETFLAGS, nullptr);
     if (!gui && m_state >= DRV_STATE_SCANNING)
         SetState(DRV_STATE_HELD);
+    m_gui->Action(DRV_GUIACTION_RESETFLAGS, nullptr);
 }
 
 EDEVSTS CDriver::GetOutput(char* report, int size, int* images, int* pages, int* pageimages)

@@ -108,6 +108,7 @@ private:
     void ReportValue(CDbDatum* datum);
     void ReportChanges();
     const char* AnswerChanges();
+    const char* AnswerProfiles(EOSSTS status);
     void RestrictValues(const std::string& setsupport);
     void ReadSimulation();
 

@@ -31,14 +31,14 @@ const char* CDrvProcessCommands::Keep()
 
     // Without a name the current profile takes the current settings.
     if (what == "create profile")
-        return Answer(DrvStatusWord(database->ProfileCreate(text, file)));
+        return AnswerProfiles(database->ProfileCreate(text, file));
     if (what == "rename profile")
-        return Answer(DrvStatusWord(database->ProfileRename(text, file)));
+        return AnswerProfiles(database->ProfileRename(text, file));
     // The current profile goes; the text names the next one.
     if (what == "destroy profile")
-        return Answer(DrvStatusWord(database->ProfileDelete(text)));
+        return AnswerProfiles(database->ProfileDelete(text));
     if (what == "import profilelist")
-        return Answer(DrvStatusWord(database->ProfileImport(file, /*noreload=*/false, nullptr)));
+        return AnswerProfiles(database->ProfileImport(file, /*noreload=*/false, nullptr));
     if (what == "export profilelist")
         return Answer(DrvStatusWord(database->ProfileExport(file, nullptr)));
     if (what == "export qvlog")

@@ -241,11 +241,20 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
     }
 }
 
+// The settings window shows what came of it.
+const char* CDrvProcessCommands::AnswerProfiles(EOSSTS status)
+{
+    if (status == OS_STS_SUCCESS)
+        m_driver->m_gui->Action(DRV_GUIACTION_UPDATEALL, nullptr);
+    return Answer(DrvStatusWord(status));
+}
+
 const char* CDrvProcessCommands::SetProfile(const std::string& name)
 {
     CDatabase* const database = m_driver->GetDatabase();
     if (database->ProfileSetCurrent(name.c_str()) != OS_STS_SUCCESS)
         return Answer("fail");
+    m_driver->m_gui->Action(DRV_GUIACTION_UPDATEALL, nullptr);
     BeginReply(kSuccess)->AddPassThrough(database->ProfileItem(1));
     database->ProfileFree();
     return EndReply();
@@ -260,7 +269,7 @@ const char* CDrvProcessCommands::SetDataFile(const std::string& group)
     const EOSSTS status = database->ProfileSetCurrent(group.c_str(), Text("filename").c_str(), size);
     if (status != OS_STS_SUCCESS)
         database->RestoreAll();  // it began with the defaults
-    return Answer(DrvStatusWord(status));
+    return AnswerProfiles(status);
 }
 
 const char* CDrvProcessCommands::Set()
@@ -323,6 +332,6 @@ const char* CDrvProcessCommands::Reset()
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);
-    m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
+    m_driver->m_gui->Action(setting.id == "profile" ? DRV_GUIACTION_UPDATEALL : DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();
 }

@@ -11,7 +11,7 @@ struct DevCalibration {
     std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};  // busy while it runs, and when the scanner was
     std::atomic<bool> running{false};                   // the thread has work to do
     std::atomic<bool> ended{false};                     // calibrateend has been sent
-    std::atomic<bool> givenup{false};  // nobody waits for the paper any more
+    std::atomic<bool> givenup{false};                   // nobody waits for the paper any more
     std::atomic<long long> lampready{0};                // seconds since 1970
     COsThread* thread = nullptr;
 

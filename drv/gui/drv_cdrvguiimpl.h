@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <source_location>
 #include <string>
 #include <thread>
 #include <vector>
@@ -21,15 +22,23 @@
 #include "drv/gui/drv_guireply.h"
 
 class CDriver;
-class CDrvGuiBase;
 
 enum EDRVGUIACTION : int32_t {
     DRV_GUIACTION_AUTOCOLORLEARN = 1,
     DRV_GUIACTION_START = 2,  // answers an EDRVGUISTART
     DRV_GUIACTION_STOP = 3,
     DRV_GUIACTION_UPDATEVALUES = 4,
+    DRV_GUIACTION_UPDATEALL = 5,  // after another profile: more than values has changed
+    DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK = 13,
     DRV_GUIACTION_NOGUI = 17,  // 1 while a program is connected
     DRV_GUIACTION_RESETFLAGS = 19,
+};
+
+// The argument of the one action that has any.
+struct CDrvGuiBase {
+    EDEVDLG dialog;
+    EDEVMSG message;
+    const char* text;
 };
 
 enum EDRVGUISTART : int32_t { DRV_GUISTART_SUCCESS = 0, DRV_GUISTART_FAIL = 1, DRV_GUISTART_NOPROGRAM = 2 };
@@ -70,35 +79,41 @@ private:
     bool Connect(const char* program);
     void GuiActionStop();
     void DrvGuiDriverToGui();
+    bool IsProgramThere();
     bool WriteDocument(const std::string& text);
     void DrvGuiGuiToDriver();
     void Receive(std::string document);
     void Lose(const char* why);
     void CancelForLostProgram();
-    void CancelOwnScan();
+    void CancelOwnWaits();
     void EndOpenWork();
+    void ResetFlags();
     void ReleaseButtons();
     bool IsOver() const { return m_blGuiStopping || m_lost; }
     void Announce(const std::function<void()>& change);  // under the mutex, then wakes every waiter
     bool Await(const std::function<bool()>& done);       // without the interface lock; false when the channel is over
     void SuspendHealthCheck() { m_healthsuspended = true; }
     void ResumeHealthCheck() { m_healthsuspended = false; }
-    int SendToGui(const DrvGuiReply& reply);  // 1 when the program is lost
-    int SendToGui() { return SendToGui(Reply()); }
+    // 1 when the program is lost.
+    int SendToGui(const DrvGuiReply& reply, std::source_location from = std::source_location::current());
+    int SendToGui(std::source_location from = std::source_location::current()) { return SendToGui(Reply(), from); }
 
     // ---- message ----
     void MessageManagerClear(EDEVDLG dialog);
     void MessageManagerAndWaitForOk(EDEVDLG dialog, EDEVMSG message, const char* text);
     EDBINFOBUTTON TestInfoBox();
+    bool HasAnswer() const;  // these two under the mutex
+    void ClearAnswers();
     void NoteAnswer(const std::string& button);
     Handler DispatcherMessageCleared, DispatcherDialogCleared, DispatcherUiReady, DispatcherUiVisible;
 
     // ---- dispatch ----
     struct Request;
     static const Request* FindRequest(std::string_view name);
+    static void* DrvGuiDispatcherProc(void* thread);
     void DrvGuiDispatcher();
     bool ServeDocument(const std::string& text, bool atonce);
-    void ServeRequest(COsXml& document, long long id);
+    bool ServeRequest(COsXml& document, long long id);
     bool ServeAtOnce(const std::string& text);
     bool IsScanning() const;  // the front end's scan: the scanner and image processing are the scan thread's
 
@@ -147,6 +162,7 @@ private:
     int CmdReportImage(const char* report);
     void SendEmptyImage();
     void SendChangedValues();
+    void SendAllValues();
     // The reply to a changed setting. Not sent, it stays in Reply().
     int SendDispatcherSetValueReportsToGui(long long reply, EDRVREPORT kind, CDbDatum* datum, bool send = true);
 
@@ -166,10 +182,12 @@ private:
     struct Preview;
     bool RequestOkCancel(bool ok, bool onlyrestore);
     void RaiseButton(const char* button);
-    int IssueButton(long long reply, bool ok);
+    int IssueOk(long long reply);
+    int IssueCancel(long long reply);
     void SetPreviewFlag(EDBID id, bool on);
     bool IsAcquiringPreview();
     void PreviewCancel();
+    void StopFeeding();
     bool IsFlatbedLearning();
     bool ReadPreviewRequest(COsXml* request);
     EDEVSTS RunPreview(Preview& preview, bool mayrescan);
@@ -269,20 +287,22 @@ private:
     std::atomic<std::thread::id> m_dispatcherid, m_receiverid;
     unsigned long long m_nextid = 0;
     bool m_started = false;  // the front end's thread only
-    std::atomic<bool> m_connected{false}, m_ready{false}, m_visible{false}, m_lost{false};
+    std::atomic<bool> m_connected{false}, m_blRequestUiReady{false}, m_visible{false}, m_lost{false};
     std::atomic<bool> m_received{false}, m_served{false};  // the lost program's last document
     std::atomic<bool> m_blGuiStopping{false}, m_healthsuspended{false};
     std::atomic<bool> m_buttonraised{false};
     std::atomic<unsigned> m_dialogs{0};  // the open ones, as bits 1 << EDEVDLG
-    unsigned m_answers = 0;              // EDBINFOBUTTON bits
+    bool m_blRequestInfoOkPressed = false, m_blRequestInfoCancelPressed = false, m_blRequestInfoYesPressed = false,
+         m_blRequestInfoNoPressed = false;
 
     // Each button works once, until RESETFLAGS.
     std::atomic<bool> m_blRequestScanPressed{false}, m_blRequestOkPressed{false}, m_blRequestCancelPressed{false},
-        m_blRequestPreviewPressed{false}, m_blAutoColorLearnPressed{false};
+        m_blRequestPreviewPressed{false}, m_blAutoColorLearnPressed{false}, m_blEcdoCustomLearnPressed{false};
     std::atomic<bool> m_scanended{true};  // no preview image is out
 
     // Under the interface lock
-    DbKept m_kept;  // what Cancel goes back to
+    DbKept m_kept;                                            // what Cancel goes back to
+    bool m_endafterscan = false, m_restoreafterscan = false;  // what the front end's scan has held up
     CDbDatum* m_registered[kDbBins][kDbIds] = {};
     std::vector<std::string> m_undefined[kDbBins];
     std::vector<EDBID> m_camerawindowids;

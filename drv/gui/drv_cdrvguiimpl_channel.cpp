@@ -3,7 +3,6 @@
 
 #include <cerrno>
 #include <chrono>
-#include <climits>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
@@ -20,11 +19,13 @@ namespace {
 constexpr unsigned kGuiConnectMs = 5000;
 constexpr std::chrono::seconds kGuiReadyTime{30};
 constexpr std::chrono::seconds kGuiDeafTime{5};
-constexpr std::chrono::milliseconds kGuiLookTime{500};  // between looks at the program's process
+constexpr unsigned kGuiLookMs = 500;  // between looks at a quiet program
 constexpr int kGuiSliceMs = 50;
 constexpr int kGuiExitMs = 2000;
 constexpr int kGuiKillMs = 500;
 constexpr size_t kGuiStartTagBytes = 255;
+// Left to itself the system takes megabytes for a program that reads nothing, and nobody would notice.
+constexpr size_t kGuiUnsentBytes = 65536;
 
 template <void (CDrvGuiImpl::*work)()>
 void* GuiThread(void* thread)
@@ -53,7 +54,8 @@ enum class GuiFrame { kIncomplete, kWhole, kBroken };
 GuiFrame GuiFrameOf(std::string_view received)
 {
     const size_t zero = received.find('\0');
-    if (zero == received.npos && received.find('>') == received.npos && received.size() < kGuiStartTagBytes)
+    const bool hastag = received.find('>', received.find("<task")) != received.npos;
+    if (zero == received.npos && !hastag && received.size() < kGuiStartTagBytes)
         return GuiFrame::kIncomplete;
     const long long bytes = DrvGuiAttribute(received, "bytes").value_or(0);
     if (bytes <= 0 || bytes > static_cast<long long>(kDrvGuiDocumentBytes))
@@ -73,20 +75,32 @@ CDrvGuiImpl::~CDrvGuiImpl()
     GuiActionStop();
 }
 
-int CDrvGuiImpl::Action(EDRVGUIACTION action, CDrvGuiBase*)
+int CDrvGuiImpl::Action(EDRVGUIACTION action, CDrvGuiBase* argument)
 {
     switch (action) {
-    case DRV_GUIACTION_AUTOCOLORLEARN: return m_driver->AutoColorLearn();
+    case DRV_GUIACTION_AUTOCOLORLEARN: return IsOver() ? DEV_STS_CANCEL : m_driver->AutoColorLearn();
     case DRV_GUIACTION_START: return GuiActionStart();
     case DRV_GUIACTION_STOP: GuiActionStop(); break;
     case DRV_GUIACTION_UPDATEVALUES: SendChangedValues(); break;
-    case DRV_GUIACTION_NOGUI: return m_connected && !m_lost;
-    case DRV_GUIACTION_RESETFLAGS:
-        ReleaseButtons();
-        Announce([&] { m_scanended = true; });
+    case DRV_GUIACTION_UPDATEALL: SendAllValues(); break;
+    case DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK:
+        MessageManagerAndWaitForOk(argument->dialog, argument->message, argument->text);
         break;
+    case DRV_GUIACTION_NOGUI: return m_connected && !m_lost;
+    case DRV_GUIACTION_RESETFLAGS: ResetFlags(); break;
     }
     return 0;
+}
+
+// After every scan.
+void CDrvGuiImpl::ResetFlags()
+{
+    ReleaseButtons();
+    Announce([&] { m_scanended = true; });
+    if (std::exchange(m_endafterscan, false))
+        EndOpenWork();
+    if (std::exchange(m_restoreafterscan, false))
+        m_database->ReturnTo(m_kept);
 }
 
 void CDrvGuiImpl::ReleaseButtons()
@@ -96,18 +110,23 @@ void CDrvGuiImpl::ReleaseButtons()
 
 // Locks and waits
 
-void CDrvGuiImpl::InterfaceLock(const char*)
+void CDrvGuiImpl::InterfaceLock(const char* name)
 {
     if (m_interfaceowner != std::this_thread::get_id()) {
         m_interface.lock();
         m_interfaceowner = std::this_thread::get_id();
     }
     ++m_interfacecount;
+    if (m_connected)
+        OsLogDebug("InterfaceLock: %s %u", name, m_interfacecount);
 }
 
-void CDrvGuiImpl::InterfaceUnlock(const char*)
+void CDrvGuiImpl::InterfaceUnlock(const char* name)
 {
-    if (--m_interfacecount > 0)
+    --m_interfacecount;
+    if (m_connected)
+        OsLogDebug("InterfaceUnlock: %s %u", name, m_interfacecount);
+    if (m_interfacecount > 0)
         return;
     m_interfaceowner = std::thread::id();
     m_interface.unlock();
@@ -158,10 +177,11 @@ EDRVGUISTART CDrvGuiImpl::GuiActionStart()
         return DRV_GUISTART_NOPROGRAM;
     }
     m_kept = m_database->KeepAll();
+    m_database->ProfileClearSyncProfileFolder();  // only this window's changes of the profiles turn Cancel into OK
     ClearRegistration();
     ReleaseButtons();
     m_previewrefresh = m_refreshquestion = m_updatessuspended = false;
-    m_ready = m_lost = m_received = m_blGuiStopping = m_healthsuspended = m_buttonraised = false;
+    m_blRequestUiReady = m_lost = m_received = m_blGuiStopping = m_healthsuspended = m_buttonraised = false;
     m_dialogs = 0;
     m_scanended = true;
     m_started = true;
@@ -169,11 +189,16 @@ EDRVGUISTART CDrvGuiImpl::GuiActionStart()
         return DRV_GUISTART_FAIL;
 
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, kGuiReadyTime, [&] { return m_ready || m_served; });
-    if (m_ready)
+    m_changed.wait_for(lock, kGuiReadyTime, [&] { return m_blRequestUiReady || m_served; });
+    if (m_blRequestUiReady)
         return DRV_GUISTART_SUCCESS;
-    OsLogError("The settings program didn't get ready...");
+    OsLogError("Communication lost with GUI. GUI failed to load...%s at %d", OS_UNIT, __LINE__);
     return DRV_GUISTART_FAIL;
+}
+
+void* CDrvGuiImpl::DrvGuiDispatcherProc(void* thread)
+{
+    return GuiThread<&CDrvGuiImpl::DrvGuiDispatcher>(thread);
 }
 
 bool CDrvGuiImpl::Connect(const char* program)
@@ -182,7 +207,7 @@ bool CDrvGuiImpl::Connect(const char* program)
     const std::string in = GuiListen(m_gui2drv, "gui2drv");
     m_served = false;
     if (out.empty() || in.empty() ||
-        m_dispatcher.thread.Start("DriverGuiDispatcher", GuiThread<&CDrvGuiImpl::DrvGuiDispatcher>, this) != OS_STS_SUCCESS)
+        m_dispatcher.thread.Start("DriverGuiDispatcher", DrvGuiDispatcherProc, this) != OS_STS_SUCCESS)
         return false;
 
     m_program.SpawnSetEnv("UI_TIMEOUT", OsCfgSetting(OS_CFGTAG_UITIMEOUT));
@@ -193,6 +218,7 @@ bool CDrvGuiImpl::Connect(const char* program)
         OsLogError("The settings program didn't connect...<%s>", program);
         return false;
     }
+    m_drv2gui.socket->LimitUnsent(kGuiUnsentBytes);
     m_programid = m_program.SpawnGetProcessId();
     m_connected = true;
     return m_drv2gui.thread.Start("Drv2Gui", GuiThread<&CDrvGuiImpl::DrvGuiDriverToGui>, this) == OS_STS_SUCCESS &&
@@ -206,9 +232,9 @@ void CDrvGuiImpl::GuiActionStop()
     Announce([&] { m_blGuiStopping = true; });
     if (m_gui2drv.socket)
         m_gui2drv.socket->CancelSelect();
-    // Again and again: a learning scan may be just about to begin.
+    // Again and again: such a wait may be just about to begin.
     for (int waited = 0; waited < COsThread::kStopMs; waited += kGuiSliceMs) {
-        CancelOwnScan();
+        CancelOwnWaits();
         if (m_dispatcher.thread.ThreadWait(kGuiSliceMs) != OS_STS_TIMEOUT)
             break;
     }
@@ -229,19 +255,23 @@ void CDrvGuiImpl::GuiActionStop()
     EndOpenWork();
 }
 
-// A preview or a learning scan, never the front end's.
-void CDrvGuiImpl::CancelOwnScan()
+// A preview, a learning scan or a calibration without paper; never the front end's scan.
+void CDrvGuiImpl::CancelOwnWaits()
 {
     if (m_blRequestPreviewPressed || m_database->TestDbState(DB_STATE_SCANLEARN))
         m_dev->ScanRequestStop(DEV_STOPACTION_CANCEL);
+    if (m_calibrating)
+        m_dev->CalibrateStopWaiting();
 }
 
 // Else the next scan would run with the settings that these force.
 void CDrvGuiImpl::EndOpenWork()
 {
-    if (IsScanning())
+    m_endafterscan = IsScanning();
+    if (m_endafterscan)
         return;
     EndShownPreview();
+    SetPreviewFlag(DB_ID_PREVIEWIMAGEACQUIRE, false);
     SetPreviewFlag(DB_ID_PREVIEWMODE, false);
     EndMaintenance();
     EndEcdoSession();
@@ -255,28 +285,36 @@ void CDrvGuiImpl::Lose(const char* why)
         return;
     OsLogAt(m_buttonraised ? OS_LOG_PROGRESS : OS_LOG_ERROR, "Communication lost with GUI...%s", why);
     Announce([&] { m_lost = true; });
-    CancelOwnScan();
 }
 
 // After its last request.
 void CDrvGuiImpl::CancelForLostProgram()
 {
-    if (!m_ready || m_buttonraised)
+    if (!m_blRequestUiReady || m_buttonraised)
         return;
     const DrvInterfaceScope interface(this, "CancelForLostProgram");
     EndOpenWork();
-    RequestOkCancel(/*ok=*/false, /*onlyrestore=*/true);
+    if (!IsScanning())
+        m_database->ReturnTo(m_kept);
     RaiseButton("cancel");
 }
 
 // Sending
 
-int CDrvGuiImpl::SendToGui(const DrvGuiReply& reply)
+int CDrvGuiImpl::SendToGui(const DrvGuiReply& reply, std::source_location from)
 {
+    if (reply.Text().empty()) {
+        OsLogSerious("Empty command from %s at %d", from.file_name(), static_cast<int>(from.line()));
+        return 0;
+    }
     std::unique_lock lock(m_mutex);
     m_changed.wait(lock, [&] { return m_drv2gui.ring.size() < CDrvTaskMgr::kRing || IsOver(); });
-    if (!m_connected || IsOver())
-        return m_lost;
+    if (m_blGuiStopping)
+        return 0;
+    if (!m_connected || m_lost) {
+        OsLogDebug("GUI is halted...%s at %d", from.file_name(), static_cast<int>(from.line()));
+        return 1;
+    }
     m_drv2gui.ring.push_back(reply.Text());
     DrvGuiReply::Stamp(m_drv2gui.ring.back(), ++m_nextid);
     m_changed.notify_all();
@@ -289,23 +327,41 @@ void CDrvGuiImpl::DrvGuiDriverToGui()
     m_drv2gui.socket->SetRetry(0);
     m_drv2gui.socket->SetSleepTime(kGuiSliceMs);
     std::unique_lock lock(m_mutex);
-    for (bool alive = true; alive && !IsOver();) {
-        m_changed.wait_for(lock, kGuiLookTime, [&] { return !m_drv2gui.ring.empty() || IsOver(); });
+    while (!IsOver()) {
+        m_changed.wait_for(lock, std::chrono::milliseconds(kGuiLookMs), [&] { return !m_drv2gui.ring.empty() || IsOver(); });
+        if (IsOver())
+            break;
         const std::string text = m_drv2gui.ring.empty() ? "" : std::move(m_drv2gui.ring.front());
         lock.unlock();
-        alive = text.empty() ? COsThread::IsProcessRunning(m_programid) : WriteDocument(text);
-        if (!alive)
-            Lose(text.empty() ? "it has ended" : "it doesn't read");
+        if (text.empty() ? !IsProgramThere() : !WriteDocument(text))
+            Lose("it has ended, or closed its socket");
         lock.lock();
         if (!text.empty())
             m_drv2gui.ring.pop_front();
         m_changed.notify_all();
     }
-    // What the program said last may still be on its way.
-    if (!m_changed.wait_for(lock, kGuiLookTime, [&] { return m_received || m_blGuiStopping; }))
-        m_gui2drv.socket->CancelSelect();
+    // Its last requests are still served, but none of them may wait for paper.
+    while (!m_served && !m_blGuiStopping) {
+        lock.unlock();
+        CancelOwnWaits();
+        lock.lock();
+        m_changed.wait_for(lock, std::chrono::milliseconds(kGuiSliceMs), [&] { return m_served || m_blGuiStopping; });
+    }
 }
 
+// Nothing comes on the driver's socket but its end. The other kinds of channel have none to look for.
+bool CDrvGuiImpl::IsProgramThere()
+{
+    if (COsSocket::GetPreferredSocketType() == OS_SOCKETTYPE_TCPIP) {
+        unsigned char byte;
+        const EOSSTS status = m_drv2gui.socket->Read(&byte, 1, nullptr, 1, 0, nullptr, nullptr, /*quiet=*/true);
+        if (status != OS_STS_TIMEOUT && status != OS_STS_SUCCESS)
+            return false;
+    }
+    return COsThread::IsProcessRunning(m_programid);
+}
+
+// False when the socket is closed.
 bool CDrvGuiImpl::WriteDocument(const std::string& text)
 {
     OsLogProgress("<DRV2GUI>%s</DRV2GUI>", text.c_str());
@@ -321,8 +377,10 @@ bool CDrvGuiImpl::WriteDocument(const std::string& text)
         const auto now = std::chrono::steady_clock::now();
         if (written > 0 || m_healthsuspended)
             taken = now;
-        if (now - taken >= kGuiDeafTime)
-            return false;
+        if (now - taken >= kGuiDeafTime) {
+            Lose("it doesn't read");
+            m_gui2drv.socket->CancelSelect();  // it may well go on talking
+        }
     }
     return true;
 }
@@ -337,9 +395,10 @@ void CDrvGuiImpl::DrvGuiGuiToDriver()
     GuiFrame frame = GuiFrame::kIncomplete;
     while (frame != GuiFrame::kBroken && !m_blGuiStopping) {
         size_t count = 0;
-        const EOSSTS status =
-            m_gui2drv.socket->Read(piece.data(), piece.size(), &count, INT_MAX, 0, nullptr, nullptr, /*quiet=*/true);
-        if (status != OS_STS_SUCCESS && status != OS_STS_TIMEOUT)
+        const bool lost = m_lost;  // then all that it has said is in the socket
+        const EOSSTS status = m_gui2drv.socket->Read(piece.data(), piece.size(), &count, lost ? kGuiSliceMs : kGuiLookMs, 0,
+                                                     nullptr, nullptr, /*quiet=*/true);
+        if (status != OS_STS_SUCCESS && (status != OS_STS_TIMEOUT || lost))
             break;
         received.append(piece.begin(), piece.begin() + count);
         while ((frame = GuiFrameOf(received)) == GuiFrame::kWhole && !m_blGuiStopping) {

@@ -169,10 +169,8 @@ bool CDrvGuiImpl::ServeDocument(const std::string& text, bool atonce)
     }
     if (document.NodeChild() != OS_STS_SUCCESS)
         return true;
-    if (atonce) {
-        ServeRequest(document, *id);
-        return document.NodeSibling() != OS_STS_SUCCESS;
-    }
+    if (atonce)
+        return !ServeRequest(document, *id) || document.NodeSibling() != OS_STS_SUCCESS;
     const Request* const first = FindRequest(DrvCommandOf(text));
     if (first && (first->flags & kGuiAtOnce) && document.NodeSibling() != OS_STS_SUCCESS)
         return true;
@@ -180,16 +178,20 @@ bool CDrvGuiImpl::ServeDocument(const std::string& text, bool atonce)
     const DrvInterfaceScope interface(this, "DrvGuiDispatcher");
     do {
         const DbStateScope gui(m_database, DB_STATE_GUI);
-        ServeRequest(document, *id);
+        if (!ServeRequest(document, *id))
+            break;
     } while (!m_blGuiStopping && document.NodeSibling() == OS_STS_SUCCESS);
     return true;
 }
 
-void CDrvGuiImpl::ServeRequest(COsXml& document, long long id)
+// False when the rest of the document is given up.
+bool CDrvGuiImpl::ServeRequest(COsXml& document, long long id)
 {
     char name[64] = "";
-    if (document.NodeGetName(name, sizeof name) != OS_STS_SUCCESS)
+    if (document.NodeGetName(name, sizeof name) != OS_STS_SUCCESS) {
         OsLogError("NodeGetName failed...");
+        return false;
+    }
     const Request* const request = FindRequest(name);
     if (!request) {
         OsLogDebug("Unsupported cmd: <%s>", name);
@@ -201,4 +203,5 @@ void CDrvGuiImpl::ServeRequest(COsXml& document, long long id)
         (this->*request->handler)(&document, id);
         document.NodePop();
     }
+    return true;
 }

@@ -3,12 +3,45 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
-#include "drv/drv_cdriver.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
+
+namespace {
+
+struct EcdoAnswer {
+    std::string reports;  // empty unless they can be read, and begin with the status
+    bool success = false;
+};
+
+EcdoAnswer EcdoReadAnswer(const char* answer)
+{
+    COsXml document;
+    if (const EOSSTS status = answer ? document.DocumentLoad(answer) : OS_STS_NODATA) {
+        OsLogError("Fail to DocumentLoad...%d", status);
+        return {};
+    }
+    const std::string reports = DrvGuiContent(&document);
+    if (const EOSSTS status = document.NodeChild()) {
+        OsLogError("Fail to get the NodeChild...%d", status);
+        return {};
+    }
+    if (reports.empty()) {
+        OsLogError("NodeGetContent failed...");
+        return {};
+    }
+    char name[64] = "";
+    document.NodeGetName(name, sizeof name);
+    if (std::string_view(name) != "reportstatus") {
+        OsLogError("Fail to get the <reportstatus>...");
+        return {};
+    }
+    return {reports, DrvContent(DrvGuiChildren(&document), "status") == "success"};
+}
+
+}  // namespace
 
 void CDrvGuiImpl::NameEcdoColor(const char* name)
 {
@@ -19,19 +52,14 @@ void CDrvGuiImpl::NameEcdoColor(const char* name)
 // Leaves the owner's answer in Reply(), or a "fail". True when the owner says "success".
 bool CDrvGuiImpl::CreateEcdoCustomTask(const char* answer, long long reply)
 {
-    COsXml document;
-    const bool loaded = answer && document.DocumentLoad(answer) == OS_STS_SUCCESS;
-    const std::vector<DrvElement> reports = DrvGuiChildren(loaded ? &document : nullptr);
+    const EcdoAnswer read = EcdoReadAnswer(answer);
     TaskBegin(reply);
-    if (reports.empty() || reports.front().name != "reportstatus") {
-        OsLogError("Fail to get the <reportstatus>...");
+    if (read.reports.empty())
         CmdStatus(DRV_STS_FAIL);
-        TaskEnd();
-        return false;
-    }
-    Reply().Add(DrvGuiContent(&document));
+    else
+        Reply().Add(read.reports);
     TaskEnd();
-    return DrvContent(DrvElements(reports.front().content), "status") == "success";
+    return read.success;
 }
 
 bool CDrvGuiImpl::AskEcdoOwner(const DrvElement& command, long long reply, EDBID_FIRMWARE firmware)
@@ -96,13 +124,16 @@ void CDrvGuiImpl::EndEcdoSession()
 
 int CDrvGuiImpl::DispatcherEcdoCustomLearnVariability(COsXml*, long long reply)
 {
+    if (m_blEcdoCustomLearnPressed.exchange(true))
+        return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     NameEcdoColor("(none)");
-    const bool learned = !IsOver() && m_driver->AutoColorLearn() == DEV_STS_SUCCESS;
+    const bool learned = Action(DRV_GUIACTION_AUTOCOLORLEARN, nullptr) == DEV_STS_SUCCESS;
     if (learned)
         MessageManagerAndWaitForOk(
             DEV_DLG_SCANNING, DEV_MSG_SUCCESS,
             m_database->LabelGet("ecdo_learnvariabilitysuccess",
                                  "The document(s) have been processed and the single color has been updated.", -1));
     MessageManagerClear(DEV_DLG_SCANNING);
+    m_blEcdoCustomLearnPressed = false;
     return CreateUiTaskReportStatus(reply, learned ? DRV_STS_SUCCESS : DRV_STS_FAIL);
 }

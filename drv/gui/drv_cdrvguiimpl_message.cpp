@@ -2,7 +2,6 @@
 // Dialogs and message boxes that the settings program shows for the driver, and the user's answers.
 
 #include <algorithm>
-#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
@@ -50,7 +49,7 @@ void CDrvGuiImpl::MessageManager(EDEVDLG dialog, EDEVMSG message, const char* te
     else
         m_dialogs |= 1U << dialog;
     if (answer)
-        Announce([&] { m_answers = 0; });  // of a dialog that nobody waited for
+        Announce([&] { ClearAnswers(); });  // of a dialog that nobody waited for
 
     DrvGuiReply task;  // the calling thread may be in the middle of a reply
     task.Begin(0);
@@ -78,25 +77,44 @@ void CDrvGuiImpl::MessageManagerAndWaitForOk(EDEVDLG dialog, EDEVMSG message, co
     MessageManager(dialog, message, text, 0, DEV_BUTTONS_OK, &answer);
 }
 
-EDBINFOBUTTON CDrvGuiImpl::TestInfoBox()
+bool CDrvGuiImpl::HasAnswer() const
 {
-    Await([&] { return m_answers != 0; });
-    unsigned answers = 0;
-    Announce([&] { answers = std::exchange(m_answers, 0); });
-    ReleaseButtons();
-    if (!answers || (answers & DB_INFOBUTTON_CANCEL))
-        return DB_INFOBUTTON_CANCEL;
-    return answers & DB_INFOBUTTON_OK ? DB_INFOBUTTON_OK : DB_INFOBUTTON_NO;
+    return m_blRequestInfoOkPressed || m_blRequestInfoCancelPressed || m_blRequestInfoYesPressed || m_blRequestInfoNoPressed;
 }
 
+void CDrvGuiImpl::ClearAnswers()
+{
+    m_blRequestInfoOkPressed = m_blRequestInfoCancelPressed = m_blRequestInfoYesPressed = m_blRequestInfoNoPressed = false;
+}
+
+EDBINFOBUTTON CDrvGuiImpl::TestInfoBox()
+{
+    Await([&] { return HasAnswer(); });
+    ReleaseButtons();
+    const std::lock_guard lock(m_mutex);
+    const EDBINFOBUTTON answer = m_blRequestInfoCancelPressed || !HasAnswer()            ? DB_INFOBUTTON_CANCEL
+                                 : m_blRequestInfoOkPressed || m_blRequestInfoYesPressed ? DB_INFOBUTTON_OK
+                                                                                         : DB_INFOBUTTON_NO;
+    ClearAnswers();
+    return answer;
+}
+
+// An unknown button counts as Cancel.
 void CDrvGuiImpl::NoteAnswer(const std::string& button)
 {
-    const EDBINFOBUTTON answer = button == "ok" || button == "yes" ? DB_INFOBUTTON_OK
-                                 : button == "no"                  ? DB_INFOBUTTON_NO
-                                                                   : DB_INFOBUTTON_CANCEL;
-    if (answer == DB_INFOBUTTON_CANCEL && button != "cancel")
+    bool& pressed = button == "ok"    ? m_blRequestInfoOkPressed
+                    : button == "yes" ? m_blRequestInfoYesPressed
+                    : button == "no"  ? m_blRequestInfoNoPressed
+                                      : m_blRequestInfoCancelPressed;
+    if (&pressed == &m_blRequestInfoCancelPressed && button != "cancel")
         OsLogError("Unrecognized button...<%s>", button.c_str());
-    Announce([&] { m_answers |= answer; });
+    Announce([&] {
+        if (HasAnswer())
+            OsLogDebug("Info button press when we aleady have one in the queue...ok:%d cancel:%d yes:%d no:%d",
+                       m_blRequestInfoOkPressed, m_blRequestInfoCancelPressed, m_blRequestInfoYesPressed,
+                       m_blRequestInfoNoPressed);
+        pressed = true;
+    });
 }
 
 int CDrvGuiImpl::DispatcherMessageCleared(COsXml* request, long long reply)
@@ -126,7 +144,7 @@ int CDrvGuiImpl::DispatcherDialogCleared(COsXml* request, long long reply)
 int CDrvGuiImpl::DispatcherUiReady(COsXml*, long long reply)
 {
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
-    Announce([&] { m_ready = true; });
+    Announce([&] { m_blRequestUiReady = true; });
     return 0;
 }
 

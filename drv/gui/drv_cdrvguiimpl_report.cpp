@@ -407,10 +407,25 @@ void CDrvGuiImpl::SendEmptyImage()
 // What the front end changed. The marks stay: its own reply reads them afterwards.
 void CDrvGuiImpl::SendChangedValues()
 {
-    if (!m_visible || IsOver() || Reported(DB_NOTIFY_VALUE, m_database->NotifyGetFirst(DB_NOTIFY_VALUE)).empty())
+    if (!m_connected || IsOver() || Reported(DB_NOTIFY_VALUE, m_database->NotifyGetFirst(DB_NOTIFY_VALUE)).empty())
         return;
     TaskBegin(0);
     CmdReportValues(DRV_REPORT_CHANGED, m_database->NotifyGetFirst(DB_NOTIFY_VALUE));
+    TaskEnd();
+    SendToGui();
+}
+
+// The front end has chosen a profile, or changed the list of them.
+void CDrvGuiImpl::SendAllValues()
+{
+    if (!m_connected || IsOver())
+        return;
+    TaskBegin(0);
+    CmdReportContainers(DRV_REPORT_ALL, nullptr);
+    m_wholelist = true;
+    CmdReportProfiles();
+    ReportAllValuesAndAccesses();
+    CmdReportSorter();
     TaskEnd();
     SendToGui();
 }

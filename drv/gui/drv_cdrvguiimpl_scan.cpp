@@ -56,7 +56,9 @@ bool CDrvGuiImpl::RequestOkCancel(bool ok, bool onlyrestore)
         OsLogDebug("DB_PROFILECONFIG_LOCKPROFILES and DB_PROFILECONFIG_LOCKPROFILESRESET are set, so reset settings");
     else if (forced)
         OsLogDebug("DB_PROFILECONFIG_READONLYRESET is set and is read-only, so reset settings");
-    if ((forced || !ok) && !IsScanning())
+    if ((forced || !ok) && IsScanning())
+        m_restoreafterscan = true;
+    else if (forced || !ok)
         m_database->ReturnTo(m_kept);
     if (onlyrestore)
         return forced || !ok;
@@ -80,13 +82,20 @@ void CDrvGuiImpl::RaiseButton(const char* button)
     m_dev->SetDriverEvent(DEV_EVENT_UIBUTTON, button, kDevNoModule);
 }
 
-int CDrvGuiImpl::IssueButton(long long reply, bool ok)
+int CDrvGuiImpl::IssueOk(long long reply)
 {
     m_buttonraised = true;
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
-    if (!ok)
-        m_dev->AllowNotifyImageAvailable(false);
-    RaiseButton(ok ? "ok" : "cancel");
+    RaiseButton("ok");
+    return 0;
+}
+
+int CDrvGuiImpl::IssueCancel(long long reply)
+{
+    m_buttonraised = true;
+    CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    m_dev->AllowNotifyImageAvailable(false);
+    RaiseButton("cancel");
     return 0;
 }
 
@@ -99,22 +108,21 @@ int CDrvGuiImpl::DispatcherRequestOk(COsXml*, long long reply)
     SetPreviewFlag(DB_ID_PREVIEWMODE, false);
     m_blRequestOkPressed = true;  // the end of a preview releases the buttons
     if (IsScanning() || m_dev->SetAttributes(/*settingsonly=*/true, /*flatbed=*/false) != DEV_STS_DISCONNECTED)
-        return IssueButton(reply, ok);
+        return ok ? IssueOk(reply) : IssueCancel(reply);
 
     m_dev->ResourceEnd();
     if (m_dev->ResourceBegin(/*keeplocked=*/true) == DEV_STS_SUCCESS)
-        return IssueButton(reply, ok);
+        return ok ? IssueOk(reply) : IssueCancel(reply);
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     m_blRequestOkPressed = false;
-    MessageManagerAndWaitForOk(DEV_DLG_MESSAGE, DEV_MSG_ERROR,
-                               m_database->LabelGet("messagebusy", "scanner is busy...", -1));
-    return 0;
+    CDrvGuiBase busy = {DEV_DLG_MESSAGE, DEV_MSG_ERROR, m_database->LabelGet("messagebusy", "scanner is busy...", -1)};
+    return Action(DRV_GUIACTION_MESSAGEMANAGERANDWAITFOROK, &busy);
 }
 
 int CDrvGuiImpl::DispatcherRequestCancel(COsXml*, long long reply)
 {
     EndOpenWork();  // its end would change the restored settings again
-    return IssueButton(reply, RequestOkCancel(/*ok=*/false, /*onlyrestore=*/false));
+    return RequestOkCancel(/*ok=*/false, /*onlyrestore=*/false) ? IssueOk(reply) : IssueCancel(reply);
 }
 
 // Scan
@@ -125,6 +133,7 @@ int CDrvGuiImpl::DispatcherRequestScan(COsXml*, long long reply)
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     EndShownPreview();
     m_blRequestScanPressed = true;
+    m_blRequestCancelPressed = false;  // one that came too late for the former scan
     const bool restored = RequestOkCancel(/*ok=*/true, /*onlyrestore=*/true);
     TaskBegin(reply);
     CmdStatus(DRV_STS_SUCCESS);
@@ -135,11 +144,20 @@ int CDrvGuiImpl::DispatcherRequestScan(COsXml*, long long reply)
     TaskEnd();
     SendToGui();
 
-    // Before there is a scan thread to read them.
     m_database->ConfigSetNumber("useendofsheet", 1, DB_CONFIGTARGET_MODEL);
+    const EDEVSTS status = m_driver->ScanBeginUnasked();
+    // After the begin, which empties both.
     m_database->ConfigSetString("state-imageavailablesent", "", DB_CONFIGTARGET_MODEL);
     m_database->ConfigSetString("state-requestscan", "true", DB_CONFIGTARGET_MODEL);
-    return m_driver->ScanBeginUnasked();
+    if (m_blRequestCancelPressed)  // during the set-up, when there was nothing to stop yet
+        StopFeeding();
+    return status;
+}
+
+void CDrvGuiImpl::StopFeeding()
+{
+    m_driver->SetGotImage();  // the user doesn't want the flatbed's image either
+    m_dev->ScanRequestStop(DEV_STOPACTION_STOPFEEDING);
 }
 
 // On the receiving thread, while a preview holds the lock.
@@ -147,15 +165,13 @@ int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
 {
     bool pressed = false;
     Announce([&] { pressed = m_blRequestCancelPressed.exchange(true); });
-    if (!pressed) {
-        m_driver->SetGotImage();  // the user doesn't want the flatbed's image either
+    if (!pressed)
         SendEmptyImage();
-    }
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     if (!pressed) {
         if (m_dialogs >> DEV_DLG_SCANNING & 1)
             MessageManager(DEV_DLG_SCANNING, DEV_MSG_CANCELING, nullptr, 0, DEV_BUTTONS_NONE, nullptr);
-        m_dev->ScanRequestStop(DEV_STOPACTION_STOPFEEDING);
+        StopFeeding();
     }
     const DrvInterfaceScope interface(this, "DispatcherRequestScanCancel");
     SetPreviewFlag(DB_ID_PREVIEWMODE, false);
@@ -231,7 +247,8 @@ EDEVSTS CDrvGuiImpl::RunPreview(Preview& preview, bool mayrescan)
     const EDEVSTS status = TakePreviewOutput(preview);
     const bool knowspaper = m_database->ConfigExists("paperdetectable", DB_CONFIGTARGET_MODEL) &&
                             !m_database->ConfigExists("prompttostart", DB_CONFIGTARGET_MODEL);
-    const bool eithersource = !knowspaper && m_database->GetFirmware() == kDevAdf &&
+    // The chosen module says nothing about the source but while a colour is learned: with an accessory it is the flatbed's.
+    const bool eithersource = !knowspaper && !IsFlatbedLearning() &&
                               m_database->GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO;
     if (status == DEV_STS_ENDOFJOB || (status == DEV_STS_NOMEDIA && eithersource)) {
         if (eithersource)
@@ -248,7 +265,9 @@ EDEVSTS CDrvGuiImpl::RunPreview(Preview& preview, bool mayrescan)
     }
 
     const bool failed = status != DEV_STS_CANCEL && status != DEV_STS_DISCONNECTED;
-    OsLogDebug("GetImage %s...", failed ? "failed" : status == DEV_STS_CANCEL ? "cancelled" : "disconnected");
+    OsLogDebug("%s", failed                     ? "GetImage failed..."
+                     : status == DEV_STS_CANCEL ? "GetImage cancelled..."
+                                                : "GetImage disconnected...");
     if (IsAcquiringPreview()) {
         SetPreviewFlag(DB_ID_PREVIEWMODE, false);
         SendEmptyImage();
@@ -331,6 +350,7 @@ void CDrvGuiImpl::PreviewCancel()
     if (IsScanning())
         return;
     m_dev->ScanEnd();
+    m_scanended = true;  // the image has gone with its scan
     SetPreviewFlag(DB_ID_PREVIEWMODE, false);
 }
 

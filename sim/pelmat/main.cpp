@@ -11,6 +11,7 @@
 //     raw TEXT        these bytes, unframed; \0 is a zero byte
 //     pause MS        waits
 //     deaf            stops reading
+//     hangup          closes the socket that it reads, and stays
 //     exit, kill      ends; ends by SIGKILL
 //
 // ZOR_UISOCKETS, and then every document that comes, go to the script's name + ".log": one a line, without their layout.
@@ -112,6 +113,8 @@ private:
             std::this_thread::sleep_for(std::chrono::milliseconds(atoi(text.c_str())));
         else if (verb == "deaf")
             m_deaf = true;
+        else if (verb == "hangup")
+            HangUp();
         else if (verb == "exit")
             _exit(0);
         else if (verb == "kill")
@@ -151,6 +154,12 @@ private:
         Write(text);
     }
 
+    void HangUp()
+    {
+        m_deaf = true;
+        shutdown(m_drv2gui, SHUT_RDWR);
+    }
+
     // Next: the first document that this kind of wait hasn't looked at.
     void Await(size_t& next, const Test& wanted)
     {
@@ -180,11 +189,13 @@ private:
     {
         std::string pending;
         std::vector<char> piece(65536);
-        for (ssize_t count; (count = recv(m_deaf ? m_gui2drv : m_drv2gui, piece.data(), piece.size(), 0)) > 0;) {
+        for (ssize_t count; !m_deaf && (count = recv(m_drv2gui, piece.data(), piece.size(), 0)) > 0;) {
             pending.append(piece.data(), static_cast<size_t>(count));
             for (size_t end; (end = pending.find('\0')) != pending.npos; pending.erase(0, end + 1))
                 Take(pending.substr(0, end));
         }
+        if (m_deaf)
+            recv(m_gui2drv, piece.data(), piece.size(), 0);
         _exit(0);
     }
 

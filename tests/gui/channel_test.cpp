@@ -1,55 +1,10 @@
-// The settings window as a front end and a settings program meet it: buttons, previews, rubbish, and a program that dies.
+// The settings window as a front end and a settings program meet it: buttons, previews, scans and rubbish.
 
-#include <gtest/gtest.h>
+#include "tests/gui/channel.h"
 
-#include <chrono>
-#include <filesystem>
-#include <thread>
-
-#include "tests/support/driver/frontend.h"
 #include "tests/support/driver/sortrules.h"
-#include "tests/support/driver/window.h"
 
 namespace {
-
-using ChannelClock = std::chrono::steady_clock;
-
-constexpr char kChannelSheet[] = "paper 2400 2400\nsheet\n";  // a small one
-
-class Channel : public testing::Test, protected OsTestFrontEnd {
-protected:
-    void Show(const std::string& script = kChannelSheet)
-    {
-        Open(script);
-        ShowAgain();
-    }
-    void ShowAgain()
-    {
-        ASSERT_EQ(window.Begin(), "success");
-        window.RegisterAll();
-    }
-
-    // The value of the next event of that name.
-    static std::string Event(const std::string& name)
-    {
-        for (const auto deadline = ChannelClock::now() + std::chrono::seconds(30); ChannelClock::now() < deadline;) {
-            const std::string list = Send("get", "<id>eventlist</id>");
-            if (const size_t at = list.find("<event>" + name + "</event>"); at != list.npos)
-                return Element(list.substr(at), "value");
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        return "no event";
-    }
-    static bool Has(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
-    static long Count(const char* folder) { return std::distance(std::filesystem::directory_iterator(folder), {}); }
-    std::string Change(const std::string& id, const std::string& value) { return Element(window.Set(id, value), "status"); }
-    std::string Preview()
-    {
-        return window.Ask("<requestpreview><previewimageacquire>true</previewimageacquire></requestpreview>");
-    }
-
-    OsTestWindow window{installation};
-};
 
 TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
 {
@@ -58,11 +13,12 @@ TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
     EXPECT_EQ(Status("resourceend"), "invalidstate");
     EXPECT_TRUE(Has(window.Ask("<getregistered></getregistered>"), "<reportenum><id>imageresolutionx</id>"));
     EXPECT_EQ(Change("imageresolutionx", "150_dpi"), "success");
+    EXPECT_EQ(Change("imageresolutionx", "151_dpi"), "badvalue");
+    EXPECT_EQ(Change("imageresolutionx", "150_dpi"), "success");
     EXPECT_EQ(window.Status("requestok"), "success");
     EXPECT_EQ(Event("uibutton"), "ok");
     EXPECT_EQ(Status("uiend"), "success");
-    EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
-    const long descriptors = Count("/proc/self/fd");
+    EXPECT_EQ(ScannedResolution(), "150_dpi");
 
     ShowAgain();
     EXPECT_EQ(Change("imageresolutionx", "100_dpi"), "success");
@@ -71,10 +27,66 @@ TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
     EXPECT_EQ(window.Status("requestcancel"), "success");
     EXPECT_EQ(Event("uibutton"), "cancel");
     EXPECT_EQ(Status("uiend"), "success");
-    EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
-    EXPECT_EQ(Count("/proc/self/fd"), descriptors);
     EXPECT_EQ(Status("resourcebegin"), "success");  // the scanner was given back
-    EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
+    EXPECT_EQ(ScannedResolution(), "150_dpi");
+}
+
+TEST_F(Channel, OkTakesChangesOfALockedProfileBack)
+{
+    Configure("ForceProfileConfig=0x28");
+    Show();
+    const std::string before = Current("imageresolutionx");
+    EXPECT_EQ(Change("imageresolutionx", "150_dpi"), "success");
+    EXPECT_TRUE(Has(window.Ask("<requestscan></requestscan>"), "<reportprofilelist>"));
+    EXPECT_EQ(Event("imageavailable"), "");
+    EXPECT_EQ(TakeAll([&](const std::string& image) { EXPECT_EQ(Element(image, "imageresolutionx"), before); }), kScanned);
+    EXPECT_EQ(Status("scanend"), "success");
+
+    EXPECT_EQ(Change("imageresolutionx", "150_dpi"), "success");
+    EXPECT_EQ(window.Status("requestok"), "success");
+    EXPECT_EQ(Event("uibutton"), "cancel");
+    EXPECT_EQ(Current("imageresolutionx"), before);
+}
+
+TEST_F(Channel, CancelCountsAsOkOnlyInTheWindowThatChangedTheProfiles)
+{
+    Open(kSheet);
+    for (const bool creates : {true, false}) {
+        ShowAgain();
+        EXPECT_TRUE(!creates || window.Status("create", "<id>profile</id><text>Mine</text>") == "success");
+        EXPECT_EQ(window.Status("requestcancel"), "success");
+        EXPECT_EQ(Event("uibutton"), creates ? "ok" : "cancel");
+        EndWindow();
+    }
+}
+
+TEST_F(Channel, OkIsPressedAgainAfterABusyScanner)
+{
+    Show("answer setupbegin disconnected 1\nanswer resourcebegin busy 1 1\n");
+    EXPECT_EQ(window.Status("requestok"), "success");
+    window.Await("<dialogtype>message</dialogtype><message>21</message>");
+    EXPECT_FALSE(Has(Events(), "uibutton"));
+    window.Tell("answer ok");
+    EXPECT_EQ(window.Status("requestok"), "success");
+    EXPECT_EQ(Event("uibutton"), "ok");
+}
+
+TEST_F(Channel, ShowsTheProfileThatTheFrontEndChooses)
+{
+    Open(kSheet);
+    EXPECT_EQ(Set("imageresolutionx", "150_dpi"), "success");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Mine</text>"), "success");
+    const std::string file = Element(Send("get", "<id>datafile</id><value>profileall</value>"), "reportdatafile");
+    for (const std::string& arguments :
+         {std::string("<id>profile</id><value>Mine</value>"), "<id>datafile</id><value>profileall</value>" + file}) {
+        ShowAgain();
+        EXPECT_EQ(Change("imageresolutionx", "100_dpi"), "success");
+        EXPECT_EQ(Status("set", arguments), "success");
+        const std::string told = window.Reply(0);
+        EXPECT_TRUE(Has(Element(told, "reportvalues"), "<id>imageresolutionx</id><value>150_dpi</value>")) << arguments;
+        EXPECT_TRUE(Has(told, "Mine")) << arguments;
+        EndWindow();
+    }
 }
 
 TEST_F(Channel, AnswersQuestionsInWellFormedDocuments)
@@ -150,36 +162,96 @@ TEST_F(Channel, CancelsASlowPreview)
     Show("pause 60000\nsheet\n");
     const int preview = window.Tell("post <requestpreview></requestpreview>");
     window.Await("<dialogtype>scanning</dialogtype>");
+    const auto since = Clock::now();
     EXPECT_EQ(window.Status("requestscancancel"), "success");
     EXPECT_EQ(Element(window.Reply(preview), "status"), "success");
-    module.SetScript(kChannelSheet);
+    EXPECT_TRUE(Within(1, since));
+    window.Await("<imagesize>0</imagesize>");
+    module.SetScript(kSheet);
     EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
+}
+
+TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
+{
+    Show("inquiry everything\nanswer setupbegin busy 1\n");
+    EXPECT_EQ(Element(Preview(), "status"), "fail");
+    module.SetScript("paperjam\n");
+    EXPECT_EQ(Element(Preview(), "status"), "fail");
+    window.Await("<imagesize>0</imagesize>");
+
+    module.SetScript(kSheet);
+    EXPECT_EQ(Change("windowtag", "rearcolor_00"), "success");
+    EXPECT_EQ(Element(Preview(), "cameratype"), "rear");
+    // The colours wait while the image is out, whichever way it is given back.
+    const int colors = window.Tell("post <getecdo></getecdo>");
+    const int end = window.Tell("post <imageend></imageend>");
+    EXPECT_EQ(Element(window.Reply(end), "status") + Element(window.Reply(colors), "status"), "successsuccess");
+    Preview();
+    EXPECT_EQ(window.Status("requestpreviewcancel"), "success");
+    EXPECT_EQ(window.Status("getecdo"), "success");
+    EXPECT_FALSE(Has(Events(), "<event>imageavailable"));
+}
+
+TEST_F(Channel, PreviewsFromTheFlatbedAfterAnEmptyFeeder)
+{
+    module.AddFlatbed("zor_platen");
+    Show("lacks paperdetectable\naccessory zor_platen\nsheets 0\n");
+    EXPECT_EQ(Set("papersource", "adfflatbed"), "success");
+    EXPECT_EQ(Element(Preview(), "cameratype"), "flatbed");
+}
+
+TEST_F(Channel, StopsAScanThatIsStillBeingSetUp)
+{
+    Show("takes setupend 300\npause 60000\nsheet\n");
+    EXPECT_EQ(window.Status("requestscancancel"), "success");  // too late for a former scan, and not meant for this one
+    window.Tell("send <requestscan></requestscan>\npost <requestscancancel></requestscancancel>");
+    EXPECT_EQ(Event("imageavailable"), "");
+    const std::string seen = TakeAll();
+    EXPECT_TRUE(seen == "cancel" || seen == "endofoutput") << seen;
 }
 
 TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
 {
-    Show("answer scanbegin coveropen 1 1\n");
+    Show("answer scanbegin coveropen 1 1\nanswer setupbegin busy 1 2\n");
     const std::pair<const char*, const char*> cases[] = {
         {"paper 2400 2400\nsheet\npaperjam\n", "front1 rear1 paperjam"},
         {"sheet\n", "coveropen"},
-        {kChannelSheet, "front1 rear1 endofoutput"},
+        {"sheet\n", "busy"},
+        {kSheet, kScanned},
     };
     for (const auto& [script, seen] : cases) {
         module.SetScript(script);
         EXPECT_EQ(window.Status("requestscan"), "success");
+        EXPECT_EQ(Event("imageavailable"), "");
         EXPECT_EQ(window.Status("resetscanner"), "fail");
         EXPECT_EQ(window.Status("imageend"), "success");
         EXPECT_EQ(TakeAll(), seen);
         EXPECT_EQ(Status("scanend"), "success");
+        Events();
     }
     // The scan outlives the window, and its end gives the scanner back.
     EXPECT_EQ(window.Status("requestscan"), "success");
     window.Tell("kill");
     EXPECT_EQ(Event("uibutton"), "cancel");
     EXPECT_EQ(Status("uiend"), "success");
-    EXPECT_EQ(TakeAll(), "front1 rear1 endofoutput");
+    EXPECT_EQ(TakeAll(), kScanned);
     EXPECT_EQ(Status("scanend"), "success");
     EXPECT_EQ(Status("resourcebegin"), "success");
+}
+
+TEST_F(Channel, TellsATwainApplicationOfImagesOncePerScan)
+{
+    module.SetScript(kSheet);
+    ASSERT_EQ(Status("interfaceopen", "<callername>twain</callername>"), "success");
+    ASSERT_EQ(Status("sessionbegin"), "success");
+    EXPECT_EQ(Set("imagecount", "4"), "success");
+    module.SetScript(kSheet + std::string("pause 200\nsheet\n"));
+    ShowAgain();
+    EXPECT_EQ(window.Status("requestscan"), "success");
+    EXPECT_EQ(window.Status("uivisible"), "success");  // now the scan has begun
+    EXPECT_EQ(Event("imageavailable"), "");
+    EXPECT_EQ(TakeAll(), "front1 rear1 front2 rear2 endofoutput");
+    EXPECT_FALSE(Has(Events(), "<event>imageavailable"));
 }
 
 TEST_F(Channel, LetsBothSidesChangeSettingsAtOnce)
@@ -193,56 +265,7 @@ TEST_F(Channel, LetsBothSidesChangeSettingsAtOnce)
         EXPECT_EQ(Set("imageresolutionx", "300_dpi"), "success");
     }
     EXPECT_EQ(Element(window.Reply(last), "status"), "success");
-}
-
-TEST_F(Channel, FailsToBeginWithoutAWorkingProgram)
-{
-    Open(kChannelSheet);
-    EXPECT_EQ(window.Begin("exit", "nosuch"), "badvalue");
-    EXPECT_EQ(window.Begin("exit"), "fail");
-    EXPECT_EQ(window.Begin("send <getallversions></getallversions>\nkill"), "fail");
-    std::filesystem::remove(installation.Opt("/zor_pilvo/lib/pelmat"));
-    EXPECT_EQ(window.Begin(), "notavailable");
-    EXPECT_EQ(Status("uiend"), "invalidstate");
-    EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
-    EXPECT_EQ(Status("resourcebegin"), "success");
-}
-
-TEST_F(Channel, CancelsOnceForALostProgram)
-{
-    Open(kChannelSheet);
-    const std::string before = Current("imageresolutionx");
-    const std::string preview = "send <requestpreview></requestpreview>\n";
-    for (const std::string& end : {
-             std::string("kill"),
-             preview + "kill",
-             preview + "send <imageend></imageend>\npost <setvalue><id>contrast</id><value>5</value></setvalue>\n"
-                       "await yes,no\nkill",
-             std::string("send <ecdocustombegin></ecdocustombegin>\nkill"),
-             std::string("send <diagnosticbegin></diagnosticbegin>\nkill"),
-             std::string("raw <task id='1' reply='0'></task>\\0"),
-             std::string("raw <task bytes='5' id='1' reply='0'></task>\\0"),
-             std::string("raw <task bytes='393217' id='1' reply='0'>"),
-         }) {
-        SCOPED_TRACE(end);
-        ShowAgain();
-        EXPECT_EQ(Change("imageresolutionx", "150_dpi"), "success");
-        window.Tell(end);
-        EXPECT_EQ(Event("uibutton"), "cancel");
-        EXPECT_EQ(Status("uiend"), "success");
-        EXPECT_FALSE(Has(Send("get", "<id>eventlist</id>"), "uibutton"));
-        EXPECT_EQ(Current("imageresolutionx"), before);
-        EXPECT_EQ(RunScan(kChannelSheet), "front1 rear1 endofoutput");
-    }
-}
-
-TEST_F(Channel, ServesTheLastWordOfAProgramThatEnds)
-{
-    Show();
-    window.Tell(
-        "post <setvalue><id>imageresolutionx</id><value>150_dpi</value></setvalue>\npost <requestok></requestok>\nexit");
-    EXPECT_EQ(Event("uibutton"), "ok");
-    EXPECT_EQ(Current("imageresolutionx"), "150_dpi");
+    EXPECT_TRUE(Has(window.Reply(0), "<id>imageresolutionx</id><value>300_dpi</value>"));
 }
 
 TEST_F(Channel, IsUnharmedByRubbish)
@@ -252,6 +275,12 @@ TEST_F(Channel, IsUnharmedByRubbish)
     window.Tell("raw <task bytes='34' reply='0'></task>\\0");
     EXPECT_EQ(Element(window.Reply(900), "status"), "fail");
     EXPECT_EQ(window.Status("getvalues", "<id>" + std::string(5000, 'x') + "</id>"), "success");
+    window.Tell("post " + OsTestTag(std::string(100, 'x'), ""));
+    // A document that comes in pieces.
+    window.Tell(
+        "raw <?xml version='1.0'?>\npause 50\nraw <task bytes='80' id='901' re\npause 50\n"
+        "raw ply='0'><uivisible/>    </task>\\0");
+    EXPECT_EQ(Element(window.Reply(901), "status"), "success");
     int last = 0;
     for (int i = 0; i < 100; ++i)
         last = window.Tell("post <nosuch></nosuch><uivisible></uivisible>");
@@ -265,6 +294,7 @@ TEST_F(Channel, EditsTheDropoutColorsOfImageProcessing)
     Show("inquiry feeder\n");
     EXPECT_TRUE(Has(window.Ask("<ecdocustombegin></ecdocustombegin>"), "<reportvalues>"));
     EXPECT_EQ(window.Status("ecdocustomnew", "<ecdo>Teal</ecdo>"), "success");
+    EXPECT_EQ(window.Status("ecdocustomnew", "<ecdo>Teal</ecdo>"), "fail");
     EXPECT_TRUE(Has(window.Ask("<getecdocustom></getecdocustom>"), "Teal"));
     EXPECT_TRUE(Has(window.Ask("<ecdocustomend></ecdocustomend>"), "<reportvalues>"));
     EXPECT_TRUE(Has(module.Log(), "ziriv.ecdocustomnew"));

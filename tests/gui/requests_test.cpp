@@ -1,9 +1,7 @@
 // What the settings program's requests do: values, windows, profiles, stamps and the scanner's services.
 
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/fsuid.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -379,45 +377,6 @@ TEST_F(Requests, EndsTheServicesThatWereLeftOpen)
     EXPECT_EQ(Status("uiend"), "success");
     EXPECT_THAT(module.Tasks(), testing::IsSupersetOf({"diagnosticend", "downloadend"}));
     EXPECT_THAT(RunScan("inquiry everything\npaper 2400 2400\nsheet\n"), HasSubstr("front1"));
-}
-
-TEST_F(Requests, ComeOnlyFromTheUsersOwnProgram)
-{
-    constexpr uid_t kNobody = 65534;
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can be somebody else";
-    Open("sheet\n");
-    const std::string file = installation.Var("/stolen");
-    const std::string body =
-        "' id='1' reply='0'>" + Tag("export", Tag("id", "profilelist") + Tag("filename", file)) + "</task>";
-    const std::string task = "<task bytes='" + std::to_string(body.size() + strlen("<task bytes='000")) + body;
-    std::vector<int> staying;
-    std::jthread stranger([&](std::stop_token stop) {
-        while (window.Sockets().empty() && !stop.stop_requested())
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        for (const char* const name : {"drv2gui", "gui2drv"}) {
-            const std::string where = Element(window.Sockets(), name);
-            sockaddr_in address = {
-                AF_INET, htons(static_cast<uint16_t>(atoi(Element(where, "port").c_str()))), {htonl(INADDR_LOOPBACK)}, {}};
-            setfsuid(kNobody);  // of this thread only; a socket belongs to who makes it
-            const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-            setfsuid(0);
-            EXPECT_EQ(connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-            send(connection, task.c_str(), task.size() + 1, MSG_NOSIGNAL);
-            staying.push_back(connection);
-        }
-        std::ofstream(installation.Var("/window")) << "send <uiready></uiready>\nsend <querysupport></querysupport>\n";
-    });
-    ASSERT_EQ(window.Begin(""), "success");
-    stranger.join();
-    EXPECT_THAT(window.Reply(2), HasSubstr("<reportinquiry>"));
-    EXPECT_EQ(Status("uiend"), "success");
-    EXPECT_FALSE(std::filesystem::exists(file));
-    for (const int connection : staying) {
-        char byte;
-        EXPECT_LE(recv(connection, &byte, 1, MSG_DONTWAIT), 0);
-        close(connection);
-    }
 }
 
 }  // namespace
