@@ -12,7 +12,6 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/profiles/db_cdbprofilelist.h"
-#include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_habits.h"
 
 namespace {
@@ -155,35 +154,6 @@ EDBSTS CDatabase::FixDefaultReset(CDbDatum* datum)
     }
     RunFixRule(datum->Base(), FixRule::Reset);
     return DB_STS_SUCCESS;
-}
-
-// Remembering
-
-void CDatabase::Remember(CDbDatum* datum)
-{
-    if (datum)
-        datum->Remember();
-}
-
-void CDatabase::RememberAll()
-{
-    m_state->profiles->Remember();
-    m_state->sorter->Remember();
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
-        datum->Remember();
-}
-
-void CDatabase::RestoreAll()
-{
-    m_state->profiles->Restore();
-    m_state->sorter->Restore();
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
-        const DbLookup2* const lookup = datum->GetLookup();
-        // Meters, and what the device itself tells, aren't the user's to take back.
-        if (lookup && lookup->groups != DB_GROUP_METER && lookup->groups != DB_GROUP_DEVICE)
-            datum->Restore();
-    }
-    FixAccessAll();
 }
 
 // State word and callbacks

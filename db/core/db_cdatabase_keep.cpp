@@ -47,27 +47,69 @@ void KeptPutBack(CDatabase* database, const DbKept::Value& value)
         datum->SetCurrentLong(moved->value);
 }
 
+// Meters, and what the device itself tells, aren't the user's to take back.
+bool KeptIsUsers(CDbDatum* datum)
+{
+    const DbLookup2* const lookup = datum->GetLookup();
+    return lookup && lookup->groups != DB_GROUP_METER && lookup->groups != DB_GROUP_DEVICE;
+}
+
+// Going back applies the profile again, which knows nothing of the sorting rules that weren't saved.
+char* KeptRulesOf(CDatabase* database)
+{
+    return database->SorterGetXml(DB_SORTER_FEATURES_ALL, /*report=*/false);
+}
+
+void KeptPutBackRules(CDatabase* database, const char* rules)
+{
+    if (rules && *rules)
+        database->SorterSetXml(DB_SORTER_FEATURES_ALL, rules, /*backup=*/false);
+}
+
 }  // namespace
+
+// For one command, in the settings themselves
+
+void CDatabase::Remember(CDbDatum* datum)
+{
+    if (datum)
+        datum->Remember();
+}
+
+void CDatabase::RememberAll()
+{
+    m_state->profiles->Remember();
+    OsFree(m_state->sortrules);
+    m_state->sortrules = KeptRulesOf(this);
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        datum->Remember();
+}
+
+void CDatabase::RestoreAll()
+{
+    m_state->profiles->Restore();
+    KeptPutBackRules(this, m_state->sortrules);
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
+        if (KeptIsUsers(datum))
+            datum->Restore();
+    FixAccessAll();
+}
+
+// For as long as a window is open, in the caller's hands
 
 DbKept CDatabase::KeepAll()
 {
     DbKept kept;
     kept.profile = m_state->profiles->GetCurrentName();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
-        const DbLookup2* const lookup = datum->GetLookup();
-        if (!lookup || lookup->groups == DB_GROUP_METER || lookup->groups == DB_GROUP_DEVICE)  // not the user's
+        if (!KeptIsUsers(datum))
             continue;
         for (int window = 0; window < GetWindowMax(); ++window)
             if (CDbDatum* const one = CDbDatum::ms_pdatumcommon->slot[window][datum->GetId()][datum->GetBin()])
                 kept.values.push_back(KeptValueOf(this, one));
     }
-    CDbSorter* const sorter = m_state->sorter;
-    for (int feature = DB_SORTER_FEATURE_BARCODE; sorter && feature <= DB_SORTER_FEATURE_SIZE; ++feature) {
-        if (!sorter->FeatureExists(feature))
-            continue;
-        const OsPtr<char> rules(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_CURRENT, false));
-        kept.rules[feature] = rules ? rules.get() : "";
-    }
+    if (const OsPtr<char> rules{KeptRulesOf(this)})
+        kept.rules = rules.get();
     return kept;
 }
 
@@ -78,7 +120,6 @@ void CDatabase::ReturnTo(const DbKept& kept)
         KeptPutBack(this, value);
         CDbDatum::ClearModified();
     }
-    for (const auto& [feature, rules] : kept.rules)
-        SorterSetXml(feature, rules.empty() ? nullptr : rules.c_str(), /*backup=*/false);
+    KeptPutBackRules(this, kept.rules.c_str());
     FixAccessAll();
 }

@@ -282,21 +282,21 @@ void CDatabase::CompareProfileContainer(CDbDatum* datum)
 
 int CDatabase::SorterGetMaxBufferSize()
 {
-    return 393216;
+    return kDbSorterMaxBytes;
 }
 
-bool CDatabase::SorterResetXml(int feature)
+bool CDatabase::SorterResetXml(int features)
 {
-    const EOSSTS status = m_state->sorter->Clear(feature);
+    const EOSSTS status = m_state->sorter->Clear(features);
     if (status != OS_STS_SUCCESS)
         OsLogError("Error Resetting Current Sorter data from Defaults...%d", status);
     return status == OS_STS_SUCCESS;
 }
 
-bool CDatabase::SorterSetXml(int feature, const char* xml, bool backup)
+bool CDatabase::SorterSetXml(int features, const char* xml, bool backup)
 {
     const EOSSTS status =
-        xml ? m_state->sorter->Set(feature, DB_SORTER_DATATYPE_CURRENT, xml) : m_state->sorter->Clear(feature);
+        xml ? m_state->sorter->Set(features, DB_SORTER_DATATYPE_CURRENT, xml) : m_state->sorter->Clear(features);
     if (status != OS_STS_SUCCESS) {
         if (xml)
             OsLogError("Error setting Sorter data from Profile...%d", status);
@@ -305,9 +305,9 @@ bool CDatabase::SorterSetXml(int feature, const char* xml, bool backup)
         return false;
     }
     if (backup && xml)
-        m_state->sorter->SaveProfile(feature);  // as this scanner took them
+        m_state->sorter->SaveProfile(features);  // as this scanner took them
     else if (backup)
-        m_state->sorter->Clear(feature);
+        m_state->sorter->Clear(features);
     return true;
 }
 
@@ -320,9 +320,9 @@ bool CDatabase::SorterIsProfileModified()
     return m_state->sorter->IsProfileModified();
 }
 
-char* CDatabase::SorterGetXml(int feature, bool flag)
+char* CDatabase::SorterGetXml(int features, bool report)
 {
-    if (feature == DB_SORTER_FEATURES_BARCODE)
-        return m_state->sorter->Get(DB_SORTER_FEATURE_BARCODE, DB_SORTER_DATATYPE_CURRENT, flag);
-    return m_state->sorter->GetAll(DB_SORTER_DATATYPE_CURRENT, flag);
+    if (features == DB_SORTER_FEATURES_BARCODE)
+        return m_state->sorter->Get(DB_SORTER_FEATURE_BARCODE, DB_SORTER_DATATYPE_CURRENT, report);
+    return m_state->sorter->GetAll(DB_SORTER_DATATYPE_CURRENT, report);
 }

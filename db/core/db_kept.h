@@ -1,7 +1,6 @@
 #pragma once
 // All settings of one moment, apart from what RememberAll holds: commands remember over that while a window is open.
 
-#include <map>
 #include <string>
 #include <vector>
 
@@ -16,5 +15,5 @@ struct DbKept {
     };
     std::string profile;
     std::vector<Value> values;
-    std::map<int, std::string> rules;  // by sorting feature; empty: it has none
+    std::string rules;  // of sorting
 };

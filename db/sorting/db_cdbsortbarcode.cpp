@@ -1,4 +1,5 @@
 #define OS_UNIT "db_cdbsortbarcode"
+// The groups of barcode rules: checking them, and the edits of their list.
 
 #include "db/sorting/db_cdbsortbarcode.h"
 
@@ -6,211 +7,229 @@
 
 namespace {
 
-constexpr char kBarcodeGroup[] = "sortbarcoderulegroup";
-constexpr char kBarcodeLimit[] = "sortbarcoderulegroupcount";
-constexpr char kBarcodeRotated[] = "sortbarcodeuserotatedimage";
-
-// What a request names: a group, or a rule of it.
-struct BarcodeItem {
-    explicit BarcodeItem(const DbSortElement& item)
-    {
-        const DbSortElement* const group = item.Find(kBarcodeGroup);
-        groupid = group ? group->Id() : "";
-        rule = group ? group->Find(CDbSortBarcodeRuleGroup::kRule) : nullptr;
-    }
-    bool LacksRuleId() const
-    {
-        const bool lacks = rule && !rule->children.empty() && rule->Id().empty();
-        if (lacks)
-            OsLogError("Couldn't find the <sortmgrid> for the embedded Rule. Rule XML = %s...",
-                       rule->children.front().name.c_str());
-        return lacks;
-    }
-
-    std::string groupid;
-    const DbSortElement* rule;
-};
+const char* BarcodeItemName(E_SORTER_REPORTCONTEXT level)
+{
+    return level == SORTER_REPORTCONTEXT_RULE ? "Rule" : "Rule Group";
+}
 
 }  // namespace
 
-EOSSTS CDbSortBarcode::Read(const DbSortElement& child)
+CDbSortBarcode::CDbSortBarcode(CDbSorter* sorter) : CDbSortFeature(sorter, DB_SORTER_FEATURE_BARCODE, kTemplate)
 {
-    if (child.name == kBarcodeGroup)
-        return ReadGroup(child);
-    m_userotatedimage.modified |= child.name == GetNames().enable;  // its access follows
-    return child.name == kBarcodeRotated ? SetPlainText(m_userotatedimage, child) : OS_STS_SUCCESS;
+    Cleanup();
 }
 
-// A set appends a group, and so does the begin of an add that holds no rule; every other command finds one by its id.
-EOSSTS CDbSortBarcode::ReadGroup(const DbSortElement& group)
+void CDbSortBarcode::Initialize()
 {
-    const E_SORTER_CMD_ACTION command = m_sorter->GetCmdAction();
-    const bool adds = command == SORTER_CMD_ADDBEGIN;
-    if (command == SORTER_CMD_SET || (adds && !group.Find(CDbSortBarcodeRuleGroup::kRule))) {
-        if (m_groups.IsFull(m_sorter->RangeMax(kBarcodeLimit))) {
-            OsLogError("Too many Sort BarcodeRule Groups. We already have <%zu>...", m_groups.items.size());
-            return OS_STS_FAIL;
-        }
-        return m_groups.Append(CDbSortBarcodeRuleGroup(m_sorter), adds).Read(group);
-    }
-    const std::string id = adds && group.Id().empty() ? DbSortId(m_groups.selected) : group.Id();
-    const std::optional<size_t> position = m_groups.Find(id);
-    if (!position) {
-        OsLogError("No Sort BarcodeRule Groups are defined. We can't update it <%zu>...", m_groups.items.size());
-        return OS_STS_FAIL;
-    }
-    m_sorter->GetEdit().groupid = id;
-    m_groups.selected = *position;
-    return m_groups.items[*position].Read(group);
+    m_userotatedimage.InitString(DB_ACCESS_DISABLED, "false");
+    m_groups.Clear();
+}
+
+void CDbSortBarcode::ReadLimits()
+{
+    m_groups.SetLimit(GetMaxRuleGroups());
+    m_maxrules = GetMaxRulesPerGroup();
+}
+
+EOSSTS CDbSortBarcode::SetSortBarcodeUseRotatedImage(const char* text)
+{
+    return CDbSorter::SetSortString(m_userotatedimage, text, kUseRotatedImage.id);
 }
 
 EOSSTS CDbSortBarcode::Check()
 {
-    // The group that is being added may be the one that fills the list.
-    const bool room =
-        !m_groups.IsFull(m_sorter->RangeMax(kBarcodeLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().groupid.empty());
-    m_userotatedimage.access = m_groups.accesslist = DbSortEnabled(IsEnabled());
-    m_groups.accessadd = DbSortEnabled(IsEnabled() && room);
-    m_groups.accessmove = DbSortEnabled(IsEnabled() && m_groups.items.size() > 1);
-    for (CDbSortBarcodeRuleGroup& group : m_groups.items) {
-        if (const EOSSTS status = group.Validate(IsEnabled())) {
+    const bool enabled = IsEnabled();
+    const int count = m_groups.Count();
+    m_groups.SetAccess(enabled, m_pDbSorter->IsAdding() && m_pDbSorter->GetEdit().groupid.empty(), DbSortEnabled(enabled),
+                       DbSortEnabled(enabled && count > 1));
+    for (int position = 0; position < count; ++position) {
+        CDbSortBarcodeRuleGroup* const group = m_groups.At(position);
+        if (const EOSSTS status = group->Validate(enabled)) {
             OsLogError("Barcode Rule Group Validation error...%d", status);
             return status;
         }
+        group->SetAccessValues(DB_ACCESS_ENABLED, DbSortEnabled(enabled && position > 0),
+                               DbSortEnabled(enabled && position + 1 < count), DB_ACCESS_ENABLED);
     }
     return OS_STS_SUCCESS;
-}
-
-void CDbSortBarcode::Write(std::string& out, bool report)
-{
-    if (report)
-        m_groups.ReportAccess(m_sorter, out, 1);
-    WriteSwitch(out, GetNames().enable, m_enable, report);
-    WriteSwitch(out, kBarcodeRotated, m_userotatedimage, report);
-    const E_SORTER_REPORTTYPE type = m_sorter->GetReportType();
-    const bool one = report && m_sorter->GetCmdAction() != SORTER_CMD_NONE &&
-                     (type == SORTER_REPORTTYPE_CHANGES || type == SORTER_REPORTTYPE_COMPLETEITEM);
-    const size_t count = m_groups.items.size();
-    for (size_t position = 0; position < count; ++position) {
-        if (one && m_groups.Find(m_sorter->GetEdit().groupid) != position)
-            continue;
-        DbSortOpen(out, 1, kBarcodeGroup);
-        if (report) {
-            DbSortReportItem(m_sorter, out, position, DbSortEnabled(IsEnabled() && position > 0),
-                             DbSortEnabled(IsEnabled() && position + 1 < count));
-            m_groups.items[position].Report(out);
-        } else {
-            m_groups.items[position].Write(out);
-        }
-        DbSortClose(out, 1, kBarcodeGroup);
-    }
 }
 
 void CDbSortBarcode::ClearModifiedFlags()
 {
-    m_enable.modified = m_userotatedimage.modified = false;
-    for (CDbSortBarcodeRuleGroup& group : m_groups.items)
-        group.ClearModifiedFlags();
+    m_enable.SetModified(false);
+    m_userotatedimage.SetModified(false);
+    m_groups.ClearModifiedFlags();
 }
 
-bool CDbSortBarcode::IsChanging(E_SORTER_REPORTCONTEXT level) const
+void CDbSortBarcode::DumpCurrent()
 {
-    if (level != SORTER_REPORTCONTEXT_RULE)
-        return m_groups.IsChanging();
-    return std::ranges::any_of(m_groups.items,
-                               [](const CDbSortBarcodeRuleGroup& group) { return group.rules.IsChanging(); });
+    OsLogDebug("Sort Barcode Config..............................");
+    OsLogDebug("   SortBarcodeEnable.........................<%s>", GetSortBarcodeEnable());
+    OsLogDebug("   SortBarcodeUseRotatedImage.................<%s>", GetSortBarcodeUseRotatedImage());
+    OsLogDebug("   Rule Group count..........................<%d>", m_groups.Count());
+    m_groups.Dump();
 }
 
-EOSSTS CDbSortBarcode::BackupRule(const DbSortElement& item)
+// What a request names
+
+E_SORTER_REPORTCONTEXT CDbSortBarcode::SetReportContext(std::string_view request)
 {
-    const BarcodeItem named(item);
-    const E_SORTER_REPORTCONTEXT level = named.rule ? SORTER_REPORTCONTEXT_RULE : SORTER_REPORTCONTEXT_GROUP;
-    if (IsChanging(level))
-        OsLogError("We already have a Backup %s defined. This should not happen...", named.rule ? "Rule" : "Rule Group");
-    EndChange(level, /*cancel=*/false);
-
-    const std::optional<size_t> group = m_groups.Find(named.groupid);
-    const std::optional<size_t> rule =
-        group && named.rule ? m_groups.items[*group].rules.Find(named.rule->Id()) : std::nullopt;
-    if (rule && !named.LacksRuleId()) {
-        m_groups.items[*group].rules.BeginChange(*rule);
-    } else if (group && !named.rule) {
-        m_groups.BeginChange(*group);
-    } else {
-        OsLogError("Copy %s failed...", named.rule ? "Rule" : "Rule Group");
-        return OS_STS_FAIL;
-    }
-    return OS_STS_SUCCESS;
+    return DbSortHolds(request, CDbSortBarcodeRule::kElement) ? SORTER_REPORTCONTEXT_RULE : SORTER_REPORTCONTEXT_GROUP;
 }
+
+// The group's own, never that of a rule in it.
+std::string CDbSortBarcode::GroupId(std::string_view text)
+{
+    const std::string_view rule = DbSortBlock(text, CDbSortBarcodeRule::kElement);
+    if (rule.empty())
+        return DbSortFirstId(text);
+    const size_t before = static_cast<size_t>(rule.data() - text.data());
+    const std::string id = DbSortFirstId(text.substr(0, before));
+    return id.empty() ? GroupId(text.substr(before + rule.size())) : id;
+}
+
+// An empty element is the first rule. None for one that has values but no id.
+std::optional<int> CDbSortBarcode::RulePosition(std::string_view request)
+{
+    const std::string rule(DbSortContent(request, CDbSortBarcodeRule::kElement).value_or(request));
+    if (rule.empty())
+        return 0;
+    if (const std::string id = DbSortFirstId(rule); !id.empty())
+        return DbSortPosition(id);
+    OsLogError("Couldn't find the <sortmgrid> for the embedded Rule. Rule XML = %s...", rule.c_str());
+    return std::nullopt;
+}
+
+// Without an id, the last.
+CDbSortBarcodeRuleGroup* CDbSortBarcode::FindGroup(const std::string& id)
+{
+    CDbSortBarcodeRuleGroup* const group = m_groups.FindOrLast(id);
+    if (!group && id.empty())
+        OsLogError("No Sort BarcodeRule Groups are defined. We can't update it <%d>...", m_groups.Count());
+    else if (!group)
+        OsLogError("Couldn't find Barcode Rule Group <%s>...", id.c_str());
+    return group;
+}
+
+// Adding and changing
 
 void CDbSortBarcode::EndAdd(E_SORTER_REPORTCONTEXT level, bool cancel)
 {
-    if (level != SORTER_REPORTCONTEXT_RULE)
-        return m_groups.EndAdd(cancel);
-    for (CDbSortBarcodeRuleGroup& group : m_groups.items)
-        group.rules.EndAdd(cancel);
+    const bool rule = level == SORTER_REPORTCONTEXT_RULE;
+    for (CDbSortBarcodeRuleGroup& group : m_groups)
+        group.GetRules().EndAdd(cancel && rule);
+    if (!rule)
+        m_groups.EndAdd(cancel);
 }
 
-EOSSTS CDbSortBarcode::EndChange(E_SORTER_REPORTCONTEXT level, bool cancel)
+bool CDbSortBarcode::IsChanging(E_SORTER_REPORTCONTEXT level)
 {
-    const bool rule = level == SORTER_REPORTCONTEXT_RULE;
-    if (cancel && !IsChanging(level)) {
-        OsLogError("We don't have a Backup %s defined. This should not happen...", rule ? "Rule" : "Rule Group");
+    if (level != SORTER_REPORTCONTEXT_RULE)
+        return m_groups.IsChanging();
+    return std::ranges::any_of(m_groups, [](CDbSortBarcodeRuleGroup& group) { return group.GetRules().IsChanging(); });
+}
+
+void CDbSortBarcode::EndChange(E_SORTER_REPORTCONTEXT level, bool cancel)
+{
+    if (level != SORTER_REPORTCONTEXT_RULE)
+        return m_groups.EndChange(cancel);
+    for (CDbSortBarcodeRuleGroup& group : m_groups)
+        group.GetRules().EndChange(cancel);
+}
+
+EOSSTS CDbSortBarcode::BackupRule(const char* request)
+{
+    const E_SORTER_REPORTCONTEXT level = SetReportContext(request);
+    if (IsChanging(level))
+        LogStaleBackup(BarcodeItemName(level));
+    EndChange(level, /*cancel=*/false);
+
+    CDbSortBarcodeRuleGroup* const group = FindGroup(GroupId(request));
+    if (group && level == SORTER_REPORTCONTEXT_GROUP) {
+        m_groups.BeginChange(*group);
+        return OS_STS_SUCCESS;
+    }
+    if (group && group->CopyRule(RulePosition(request).value_or(-1)) == OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    OsLogError("Copy %s failed...", BarcodeItemName(level));
+    return OS_STS_FAIL;
+}
+
+EOSSTS CDbSortBarcode::RestoreBackupRule(const char* request)
+{
+    const E_SORTER_REPORTCONTEXT level = SetReportContext(request);
+    CDbSortBarcodeRuleGroup* const group = FindGroup(GroupId(request));
+    const std::optional<int> rule = level == SORTER_REPORTCONTEXT_RULE ? RulePosition(request) : 0;
+    if (!group || !rule)
+        return OS_STS_FAIL;
+    if (!IsChanging(level))
+        return NoBackup(BarcodeItemName(level));
+    if (level == SORTER_REPORTCONTEXT_GROUP) {
+        m_groups.EndChange(/*cancel=*/true);
+    } else if (group->RestoreBackupRule(*rule) != OS_STS_SUCCESS) {
+        OsLogError("Restore Rule failed...");
         return OS_STS_FAIL;
     }
-    if (!rule)
-        m_groups.EndChange(cancel);
-    else
-        for (CDbSortBarcodeRuleGroup& group : m_groups.items)
-            group.rules.EndChange(cancel);
     return OS_STS_SUCCESS;
 }
 
-void CDbSortBarcode::CancelEdit()
+EOSSTS CDbSortBarcode::ClearBackupRule(const char* request)
 {
-    for (const E_SORTER_REPORTCONTEXT level : {SORTER_REPORTCONTEXT_RULE, SORTER_REPORTCONTEXT_GROUP}) {
-        EndChange(level, IsChanging(level));
-        EndAdd(level, /*cancel=*/true);
-    }
+    EndChange(SetReportContext(request), /*cancel=*/false);
+    return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSortBarcode::DeleteRuleOrGroup(const DbSortElement& item)
+// Deleting and moving
+
+EOSSTS CDbSortBarcode::DeleteRuleOrGroup(const char* request)
 {
-    const BarcodeItem named(item);
-    const std::optional<size_t> group = m_groups.Find(named.groupid);
-    if (!group || (!named.rule && named.groupid.empty())) {
-        OsLogError("Couldn't find the Rule Group to Delete. Rule Group ID=%s...", named.groupid.c_str());
+    if (SetReportContext(request) == SORTER_REPORTCONTEXT_GROUP)
+        return DeleteGroup(GroupId(request));
+    CDbSortBarcodeRuleGroup* const group = FindGroup(GroupId(request));
+    const std::optional<int> rule = RulePosition(request);
+    if (!group || !rule)
         return OS_STS_FAIL;
+    if (const EOSSTS status = group->DeleteRule(*rule)) {
+        OsLogError("Error deleting Barcode Rule...%d", status);
+        return status;
     }
-    if (!named.rule) {
-        m_groups.Delete(*group);
-        return Validate();
-    }
-    CDbSortList<CDbSortBarcodeRule>& rules = m_groups.items[*group].rules;
-    const std::optional<size_t> rule = rules.Find(named.rule->children.empty() ? "0" : named.rule->Id());
-    if (named.LacksRuleId() || !rule) {
-        OsLogError("Error deleting Barcode Rule...%d", OS_STS_FAIL);
-        return OS_STS_FAIL;
-    }
-    rules.Delete(*rule);
-    m_sorter->GetEdit().groupid = named.groupid;  // the one to report
-    return Validate();
+    m_pDbSorter->GetEdit().groupid = group->GetSortMgrId();  // the one that the reply shows
+    const EOSSTS status = group->Validate(IsEnabled());
+    if (status != OS_STS_SUCCESS)
+        OsLogError("Error validating Barcode Rule Group...%d", status);
+    return status;
 }
 
-EOSSTS CDbSortBarcode::MoveRuleGroup(const DbSortElement& item, E_SORTER_CMD_ACTION action)
+EOSSTS CDbSortBarcode::DeleteGroup(const std::string& id)
 {
-    const std::string id = BarcodeItem(item).groupid;
-    const std::optional<size_t> from = m_groups.Find(id);
-    if (id.empty() || !from) {
-        OsLogError("Couldn't find the <sortmgrid> for the Rule Group. XML = %s...", id.c_str());
+    if (!m_groups.Find(id)) {
+        OsLogError("Couldn't find the Rule Group to Delete. Rule Group ID=%s...", id.c_str());
         return OS_STS_FAIL;
     }
-    const size_t to = action == SORTER_CMD_MOVEUP ? *from - 1 : *from + 1;
-    if (to >= m_groups.items.size()) {
+    m_groups.Delete(DbSortPosition(id));
+    return Revalidate();
+}
+
+EOSSTS CDbSortBarcode::MoveRuleGroup(const char* request, E_SORTER_CMD_ACTION action)
+{
+    const std::string id = GroupId(request);
+    if (id.empty()) {
+        OsLogError("Couldn't find the <sortmgrid> for the Rule Group. XML = %s...", request);
+        return OS_STS_FAIL;
+    }
+    if (action != SORTER_CMD_MOVEUP && action != SORTER_CMD_MOVEDOWN) {
+        OsLogError("Bad move action, not Up or Down...%d", action);
+        return OS_STS_FAIL;
+    }
+    if (!FindGroup(id))
+        return OS_STS_FAIL;
+    const int from = DbSortPosition(id);
+    const int to = action == SORTER_CMD_MOVEUP ? from - 1 : from + 1;
+    if (!m_groups.At(to)) {
         OsLogError("The Rule Group is at the end of the list already...<%s>", id.c_str());
         return OS_STS_FAIL;
     }
-    m_groups.Swap(*from, to);
-    m_groups.selected = to;
-    return Validate();
+    m_groups.Swap(from, to);
+    SetSelectedRuleGroup(DbSortId(to));
+    return Revalidate();
 }

@@ -4,136 +4,157 @@
 
 #include "os/core/os_habits.h"
 
-namespace {
+// clang-format off
+constinit const DbSortField<CDbSortBarcodeRuleGroup> CDbSortBarcodeRuleGroup::kFields[] = {
+    {&CDbSortBarcodeRuleGroup::m_destination,          "      SortBarcodePaperDestination............", {"sortbarcodepaperdestination", s_sortBarcodePaperDestinationUI}},
+    {&CDbSortBarcodeRuleGroup::m_followingmode,        "      SortBarcodeFollowingMode...............", {"sortbarcodefollowingmode", s_sortBarcodeFollowingModeUI}},
+    {&CDbSortBarcodeRuleGroup::m_followingcount,       "      SortBarcodeFollowingCount..............", "sortbarcodefollowingcount"},
+    {&CDbSortBarcodeRuleGroup::m_followingdestination, "      SortBarcodeFollowingPaperDestination...",
+     {.id = "sortbarcodefollowingpaperdestination", .order = s_sortBarcodeFollowingPaperDestinationUI, .list = "sortbarcodepaperdestination"}},
+};
+// clang-format on
 
-constexpr DbSortChoice kGroupDestination = {"sortbarcodepaperdestination", kDbSortTrays};
-constexpr DbSortChoice kGroupFollowingMode = {"sortbarcodefollowingmode", kDbSortFollowingModes};
-constexpr DbSortChoice kGroupFollowingDestination = {"sortbarcodefollowingpaperdestination", kDbSortTrays,
-                                                     kGroupDestination.id};
-constexpr char kGroupCount[] = "sortbarcodefollowingcount";
-constexpr char kGroupLimit[] = "sortbarcoderulecount";
-
-}  // namespace
-
-CDbSortBarcodeRuleGroup::CDbSortBarcodeRuleGroup(CDbSorter* sorter)
-    : m_pDbSorter(sorter), m_pSortBarcodePaperDestination(sorter->GetDefaultDestination()),
-      m_pSortBarcodeFollowingCount(sorter->RangeMin(kGroupCount), sorter->RangeMin(kGroupCount),
-                                   sorter->RangeMax(kGroupCount), 1),
-      m_pSortBarcodeFollowingPaperDestination(m_pSortBarcodePaperDestination)
+CDbSortBarcodeRuleGroup::CDbSortBarcodeRuleGroup(int position, int maxrules, CDbSorter* sorter)
+    : CDbSortItem(sorter, position), m_destination(sorter->GetDefaultDestination())
 {
+    const char* const count = kFields[FollowingCount].setting.id;
+    m_followingcount = {sorter->RangeGetMin(count), sorter->RangeGetMin(count), sorter->RangeGetMax(count), 1};
+    m_followingdestination = m_destination;
+    m_rules.SetLimit(maxrules);
 }
 
-EOSSTS CDbSortBarcodeRuleGroup::Read(const DbSortElement& group)
+// The values
+
+EOSSTS CDbSortBarcodeRuleGroup::SetSortBarcodePaperDestination(const char* text)
 {
-    CDbSortRange& count = m_pSortBarcodeFollowingCount;
-    for (const DbSortElement& child : group.children) {
-        if (child.name == kGroupDestination.id) {
-            m_pSortBarcodePaperDestination.SetCurrentString(child.text);
-        } else if (child.name == kGroupFollowingMode.id) {
-            m_pSortBarcodeFollowingMode.SetCurrentString(child.text);
-            count.modified = m_pSortBarcodeFollowingPaperDestination.modified = true;  // their accesses follow
-        } else if (child.name == kGroupFollowingDestination.id) {
-            m_pSortBarcodeFollowingPaperDestination.SetCurrentString(child.text);
-        } else if (child.name == kGroupCount) {
-            const std::optional<int> number = DbSortNumber(child.text);
-            if (!number || !count.SetCurrentConstraints(*number, count.GetMin(), count.GetMax()))
-                return OS_STS_FAIL;
-        } else if (child.name == kRule) {
-            if (const EOSSTS status = ReadRule(child))
-                return status;
-        }
+    return CDbSorter::SetSortString(m_destination, text, kFields[Destination].setting.id);
+}
+
+EOSSTS CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingMode(const char* text)
+{
+    const EOSSTS status = SetFollowingMode(text, kFields[FollowingMode].setting.id);
+    if (status != OS_STS_SUCCESS)
+        OsLogError("SetSortBarcodeFollowingMode() failed...%d", status);
+    return status;
+}
+
+EOSSTS CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingCount(const char* text)
+{
+    return CDbSorter::SetSortRange(m_followingcount, text, m_followingcount.GetMin(), m_followingcount.GetMax());
+}
+
+EOSSTS CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingPaperDestination(const char* text)
+{
+    return CDbSorter::SetSortString(m_followingdestination, text, kFields[FollowingDestination].setting.id);
+}
+
+// The rules
+
+CDbSortBarcodeRule* CDbSortBarcodeRuleGroup::GetLatestRule()
+{
+    OsLogDebugAt(OS_LOG_ENTRY, "GetLatestRule()");
+    return m_rules.At(m_rules.Count() - 1);
+}
+
+CDbSortBarcodeRule* CDbSortBarcodeRuleGroup::AddRule()
+{
+    OsLogDebugAt(OS_LOG_ENTRY, "AddRule()");
+    if (!m_rules.IsFull())
+        return m_rules.Append(CDbSortBarcodeRule(m_pDbSorter), m_pDbSorter->IsAdding());
+    OsLogSerious("Too many Sort Barcode Rules. We already have <%d>...", m_rules.Count());
+    return nullptr;
+}
+
+EOSSTS CDbSortBarcodeRuleGroup::DeleteRule(int position)
+{
+    OsLogDebugAt(OS_LOG_ENTRY, "DeleteRule()");
+    if (!m_rules.At(position)) {
+        OsLogSerious("Invalid index <%d>...", position);
+        return OS_STS_FAIL;
     }
+    m_rules.Delete(position);
     return OS_STS_SUCCESS;
 }
 
-// A set and the begin of an add append a rule; every other command finds one by its id.
-EOSSTS CDbSortBarcodeRuleGroup::ReadRule(const DbSortElement& rule)
+EOSSTS CDbSortBarcodeRuleGroup::CopyRule(int position)
 {
-    const E_SORTER_CMD_ACTION command = m_pDbSorter->GetCmdAction();
-    if (command == SORTER_CMD_SET || command == SORTER_CMD_ADDBEGIN) {
-        if (rules.IsFull(m_pDbSorter->RangeMax(kGroupLimit))) {
-            OsLogSerious("Too many Sort Barcode Rules. We already have <%zu>...", rules.items.size());
-            return OS_STS_FAIL;
-        }
-        return rules.Append(CDbSortBarcodeRule(m_pDbSorter), command == SORTER_CMD_ADDBEGIN).Read(rule);
-    }
-    const std::optional<size_t> position = rules.Find(rule.Id());
-    if (!position) {
-        OsLogError("Couldn't find Barcode Rule <%s>...", rule.Id().c_str());
+    if (!m_rules.At(position))
+        return OS_STS_FAIL;
+    m_rules.BeginChange(*m_rules.At(position));
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSortBarcodeRuleGroup::RestoreBackupRule(int position)
+{
+    if (!m_rules.At(position)) {
+        OsLogError("Rule ID is not within the expected range: ID: %d; Range: 0 - %d", position, m_rules.Count());
         return OS_STS_FAIL;
     }
-    m_pDbSorter->GetEdit().ruleid = rule.Id();
-    rules.selected = *position;
-    return rules.items[*position].Read(rule);
+    if (!m_rules.IsChanging())
+        return OS_STS_FAIL;
+    m_rules.EndChange(/*cancel=*/true);
+    return OS_STS_SUCCESS;
 }
+
+// Checking and writing
 
 EOSSTS CDbSortBarcodeRuleGroup::Validate(bool enabled)
 {
-    if (!m_pDbSorter->ValidateChoice(kGroupDestination, m_pSortBarcodePaperDestination) ||
-        !m_pDbSorter->ValidateChoice(kGroupFollowingMode, m_pSortBarcodeFollowingMode) ||
-        !m_pDbSorter->ValidateChoice(kGroupFollowingDestination, m_pSortBarcodeFollowingPaperDestination))
+    for (const Value value : {Destination, FollowingMode, FollowingDestination})
+        if (!IsListed(kFields[value].setting, this->*kFields[value].text))
+            return OS_STS_FAIL;
+    if (!CDbSorter::ValidateRange(m_followingcount, /*snap=*/false)) {
+        OsLogError("'sortbarcodefollowingcount' current value is out of range: current=%d, min=%d, max=%d",
+                   m_followingcount.GetCurrent(), m_followingcount.GetMin(), m_followingcount.GetMax());
         return OS_STS_FAIL;
-
-    // The rule that is being added may be the one that fills the group.
-    const bool adding = m_pDbSorter->IsAdding() && m_pDbSorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE &&
-                        m_pDbSorter->GetEdit().ruleid.empty();
-    rules.accessadd = DbSortEnabled(enabled && (adding || !rules.IsFull(m_pDbSorter->RangeMax(kGroupLimit))));
-    rules.accessmove = DB_ACCESS_HIDDEN;
-    rules.accesslist = DbSortEnabled(enabled);
-    m_pSortBarcodePaperDestination.access = m_pSortBarcodeFollowingMode.access = DbSortShown(enabled);
-    m_pSortBarcodeFollowingCount.access = DbSortShown(enabled && m_pSortBarcodeFollowingMode == "some");
-    m_pSortBarcodeFollowingPaperDestination.access = DbSortShown(enabled && m_pSortBarcodeFollowingMode != "none");
-    for (CDbSortBarcodeRule& rule : rules.items)
+    }
+    const DbSortEdit& edit = m_pDbSorter->GetEdit();
+    m_rules.SetAccess(enabled, m_pDbSorter->IsAdding() && edit.level == SORTER_REPORTCONTEXT_RULE && edit.ruleid.empty(),
+                      DbSortEnabled(enabled), DB_ACCESS_HIDDEN);
+    m_destination.SetAccess(DbSortShown(enabled));
+    m_followingmode.SetAccess(DbSortShown(enabled));
+    SetFollowingAccess(enabled);
+    for (CDbSortBarcodeRule& rule : m_rules) {
         rule.Validate();
+        rule.SetAccessValues(DB_ACCESS_ENABLED, DB_ACCESS_DISABLED, DB_ACCESS_DISABLED, DB_ACCESS_ENABLED);
+    }
     return OS_STS_SUCCESS;
 }
 
-void CDbSortBarcodeRuleGroup::Write(std::string& out) const
-{
-    DbSortWrite(out, 2, kGroupDestination.id, m_pSortBarcodePaperDestination);
-    DbSortWrite(out, 2, kGroupFollowingMode.id, m_pSortBarcodeFollowingMode);
-    DbSortWrite(out, 2, kGroupCount, m_pSortBarcodeFollowingCount);
-    DbSortWrite(out, 2, kGroupFollowingDestination.id, m_pSortBarcodeFollowingPaperDestination);
-    for (const CDbSortBarcodeRule& rule : rules.items) {
-        DbSortOpen(out, 2, kRule);
-        rule.Write(out);
-        DbSortClose(out, 2, kRule);
-    }
-}
-
-bool CDbSortBarcodeRuleGroup::IsReported(size_t position) const
+// The id of the one rule that a report shows (empty: the last); null when it shows all.
+const std::string* CDbSortBarcodeRuleGroup::ReportedRule() const
 {
     const std::string& id = m_pDbSorter->GetEdit().ruleid;
     switch (m_pDbSorter->GetCmdAction()) {
-    case SORTER_CMD_SETTINGCHANGED: return rules.Find(id) == position;
-    case SORTER_CMD_ADDBEGIN:
-        return m_pDbSorter->GetReportContext() != SORTER_REPORTCONTEXT_RULE || rules.Find(id) == position;
-    case SORTER_CMD_CHANGEBEGIN: return id.empty() || rules.Find(id) == position;
-    default: return true;
+    case SORTER_CMD_SETTINGCHANGED: return &id;
+    case SORTER_CMD_ADDBEGIN: return m_pDbSorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE ? &id : nullptr;
+    case SORTER_CMD_CHANGEBEGIN: return id.empty() ? nullptr : &id;
+    default: return nullptr;
     }
 }
 
-void CDbSortBarcodeRuleGroup::Report(std::string& out) const
+void CDbSortBarcodeRuleGroup::ReconstructXML(std::string& out, bool report)
 {
-    rules.ReportAccess(m_pDbSorter, out, 2);
-    m_pDbSorter->ReportEnum(out, kGroupDestination, m_pSortBarcodePaperDestination);
-    m_pDbSorter->ReportEnum(out, kGroupFollowingMode, m_pSortBarcodeFollowingMode);
-    m_pDbSorter->ReportRange(out, kGroupCount, m_pSortBarcodeFollowingCount);
-    m_pDbSorter->ReportEnum(out, kGroupFollowingDestination, m_pSortBarcodeFollowingPaperDestination);
-    for (size_t position = 0; position < rules.items.size(); ++position) {
-        if (!IsReported(position))
-            continue;
-        DbSortOpen(out, 2, kRule);
-        DbSortReportItem(m_pDbSorter, out, position, DB_ACCESS_DISABLED, DB_ACCESS_DISABLED);
-        rules.items[position].Report(out);
-        DbSortClose(out, 2, kRule);
-    }
+    WriteHead(out, 1, "sortbarcoderulegroup", report);
+    if (report)
+        m_rules.ReportAccess(m_pDbSorter, out, 2);
+    for (const auto& field : kFields)
+        WriteField(out, 2, field, report);
+    m_rules.Write(out, report, report ? ReportedRule() : nullptr);
+    DbSortClose(out, 1, "sortbarcoderulegroup");
 }
 
 void CDbSortBarcodeRuleGroup::ClearModifiedFlags()
 {
-    m_pSortBarcodePaperDestination.modified = m_pSortBarcodeFollowingMode.modified = false;
-    m_pSortBarcodeFollowingCount.modified = m_pSortBarcodeFollowingPaperDestination.modified = false;
-    for (CDbSortBarcodeRule& rule : rules.items)
-        rule.ClearModifiedFlags();
+    ClearFields(kFields);
+    m_rules.ClearModifiedFlags();
+}
+
+void CDbSortBarcodeRuleGroup::Dump() const
+{
+    DumpLine("   Rule Group................................", GetSortMgrId());
+    DumpFields(kFields);
+    DumpLine("      Rule count.............................", std::to_string(m_rules.Count()));
+    DumpLine("      Selected Rule..........................", m_rules.GetSelected());
+    m_rules.Dump();
 }

@@ -1,30 +1,40 @@
 #pragma once
-// Barcode rules, with the tray for a sheet that matches them and for the sheets that follow it.
+// Barcode rules, and where the sheets go that match them and those that follow.
 
 #include "db/sorting/db_cdbsortbarcoderule.h"
 #include "db/sorting/db_cdbsortlist.h"
 
-class CDbSortBarcodeRuleGroup {
+class CDbSortBarcodeRuleGroup : public CDbSortItem, private CDbSortFollowing {
 public:
-    static constexpr char kRule[] = "sortbarcoderule";
+    CDbSortBarcodeRuleGroup(int position, int maxrules, CDbSorter* sorter);
 
-    explicit CDbSortBarcodeRuleGroup(CDbSorter* sorter);
+    // Validate judges the texts.
+    EOSSTS SetSortBarcodePaperDestination(const char* text);
+    EOSSTS SetSortBarcodeFollowingMode(const char* text);
+    EOSSTS SetSortBarcodeFollowingCount(const char* text);
+    EOSSTS SetSortBarcodeFollowingPaperDestination(const char* text);
 
-    EOSSTS Read(const DbSortElement& group);
-    EOSSTS Validate(bool enabled);
-    void Write(std::string& out) const;
-    void Report(std::string& out) const;
+    // Null where there is no such rule, or no room.
+    CDbSortBarcodeRule* GetRule(std::string_view id) { return m_rules.Find(id); }
+    CDbSortBarcodeRule* GetLatestRule();
+    CDbSortBarcodeRule* AddRule();  // a new one, which is selected
+    void SetSelectedRule(const std::string& id) { m_rules.Select(id); }
+    EOSSTS DeleteRule(int position);
+    EOSSTS CopyRule(int position);  // keeps it for the cancel of a change
+    EOSSTS RestoreBackupRule(int position);
+    CDbSortList<CDbSortBarcodeRule>& GetRules() { return m_rules; }
+
+    EOSSTS Validate(bool enabled);  // the feature's switch
+    void ReconstructXML(std::string& out, bool report);
     void ClearModifiedFlags();
-
-    CDbSortList<CDbSortBarcodeRule> rules;
+    void Dump() const;
 
 private:
-    EOSSTS ReadRule(const DbSortElement& rule);
-    bool IsReported(size_t position) const;
+    enum Value { Destination, FollowingMode, FollowingCount, FollowingDestination, Values };
+    static const DbSortField<CDbSortBarcodeRuleGroup> kFields[Values];
 
-    CDbSorter* m_pDbSorter;
-    CDbSortString m_pSortBarcodePaperDestination;
-    CDbSortString m_pSortBarcodeFollowingMode{"none"};
-    CDbSortRange m_pSortBarcodeFollowingCount;
-    CDbSortString m_pSortBarcodeFollowingPaperDestination;
+    const std::string* ReportedRule() const;
+
+    CDbSortString m_destination;
+    CDbSortList<CDbSortBarcodeRule> m_rules;
 };

@@ -5,13 +5,18 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbconfig.h"
-#include "db/sorting/db_cdbsortfeature.h"
+#include "db/sorting/db_cdbsortbarcode.h"
+#include "db/sorting/db_cdbsortmultifeed.h"
+#include "db/sorting/db_cdbsortpatch.h"
+#include "db/sorting/db_cdbsortsize.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
+
+constexpr char s_szSorterStringList[] = "sortmgr\0";
+constexpr char s_szSortGetAllCurrent[] = "<sortbarcodeconfig/><sortmultifeedconfig/><sortpatchconfig/><sortsizeconfig/>";
 
 // What holds on every scanner that sorts.
 constexpr char kSorterFixedItems[] =
@@ -31,36 +36,74 @@ bool SorterIsFeature(int feature)
     return known;
 }
 
-}  // namespace
+CDbSortFeature* SorterCreate(CDbSorter* sorter, EDB_SORTER_FEATURE feature)
+{
+    switch (feature) {
+    case DB_SORTER_FEATURE_BARCODE: return OsNew<CDbSortBarcode>(sorter);
+    case DB_SORTER_FEATURE_MULTIFEED: return OsNew<CDbSortMultifeed>(sorter);
+    case DB_SORTER_FEATURE_PATCH: return OsNew<CDbSortPatch>(sorter);
+    case DB_SORTER_FEATURE_SIZE: return OsNew<CDbSortSize>(sorter);
+    }
+    return nullptr;
+}
 
-CDbSorter::CDbSorter(CDatabase* database) : m_pDatabase(database) {}
+// A text without a feature's element is no fault.
+EOSSTS SorterStore(CDbSortFeature* feature, EDB_SORTER_DATATYPE kind, const char* xml)
+{
+    const EOSSTS status = feature->Set(kind, xml);
+    if (status == OS_STS_SUCCESS || status == OS_STS_NODATA)
+        return OS_STS_SUCCESS;
+    OsLogError("Sort%s -> Set() failed...%d", feature->GetNames().title, status);
+    return status;
+}
+
+}  // namespace
 
 CDbSorter::~CDbSorter()
 {
+    for (CDbSortFeature*& feature : m_features)
+        OsDelete(feature);
     OsDelete(m_pDbConfig);
 }
 
 CDbSortFeature* CDbSorter::Find(int feature)
 {
-    return SorterIsFeature(feature) ? m_features[feature - 1].get() : nullptr;
+    return SorterIsFeature(feature) ? m_features[feature - 1] : nullptr;
 }
 
-std::vector<CDbSorter::Feature*> CDbSorter::Existing(int features)
+CDbSortFeature* CDbSorter::Need(int feature)
 {
-    std::vector<Feature*> found;
-    for (Feature& feature : m_features)
-        if (feature && (features != DB_SORTER_FEATURES_BARCODE || feature->GetNumber() == DB_SORTER_FEATURE_BARCODE))
-            found.push_back(&feature);
+    if (!SorterIsFeature(feature))
+        return nullptr;
+    if (!Find(feature))
+        OsLogError("Sorter %s class not initialized...", DbSortNamesOf(feature).title);
+    return Find(feature);
+}
+
+std::vector<CDbSortFeature*> CDbSorter::Existing(int features)
+{
+    std::vector<CDbSortFeature*> found;
+    for (const DbSortNames& names : DbSortSelection(features))
+        if (CDbSortFeature* const feature = Find(names.feature))
+            found.push_back(feature);
     return found;
 }
 
 char* CDbSorter::HandOut(const Reply& reply)
 {
-    if (reply && reply->size() >= kDbSorterMaxBytes)
+    if (!reply)
+        return nullptr;
+    if (reply->size() >= kDbSorterMaxBytes) {
         OsLogError("The reply doesn't fit...%zu", reply->size());
-    char* const text = reply && reply->size() < kDbSorterMaxBytes ? static_cast<char*>(OsAlloc(reply->size() + 1)) : nullptr;
+        return nullptr;
+    }
+    char* const text = static_cast<char*>(OsAlloc(reply->size() + 1));
+    if (!text)
+        OsLogSerious("OsMemAlloc failed...");
     return text ? strcpy(text, reply->c_str()) : nullptr;
 }
+
+// Features and their texts
 
 bool CDbSorter::FeatureExists(int feature)
 {
@@ -69,12 +112,12 @@ bool CDbSorter::FeatureExists(int feature)
 
 const char* CDbSorter::GetFeatureName(int feature)
 {
-    return SorterIsFeature(feature) ? kDbSortNames[feature - 1].name : nullptr;
+    return SorterIsFeature(feature) ? DbSortNamesOf(feature).name : nullptr;
 }
 
 const char* CDbSorter::GetStringList()
 {
-    return "sortmgr\0";
+    return s_szSorterStringList;
 }
 
 const char* CDbSorter::Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind)
@@ -86,7 +129,7 @@ const char* CDbSorter::Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind)
 char* CDbSorter::Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, bool report)
 {
     if (kind == DB_SORTER_DATATYPE_CURRENT)
-        return SorterIsFeature(feature) ? ProcessSortmgrGet(kDbSortNames[feature - 1].config, report) : nullptr;
+        return SorterIsFeature(feature) ? ProcessSortmgrGet(DbSortNamesOf(feature).config, report) : nullptr;
     OsLogError("Get() is only supported for 'current'. You asked for <%d>...", kind);
     return nullptr;
 }
@@ -94,18 +137,15 @@ char* CDbSorter::Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, bool 
 char* CDbSorter::GetAll(EDB_SORTER_DATATYPE kind, bool report)
 {
     if (kind == DB_SORTER_DATATYPE_CURRENT)
-        return ProcessSortmgrGet("sortbarcodeconfig sortmultifeedconfig sortpatchconfig sortsizeconfig", report);
+        return ProcessSortmgrGet(s_szSortGetAllCurrent, report);
     OsLogError("GetAll() is only supported for 'current'. You asked for <%d>...", kind);
     return nullptr;
 }
 
 char* CDbSorter::ReconstructXML(int feature, bool report)
 {
-    if (CDbSortFeature* const found = Find(feature))
-        return HandOut(found->ReconstructXML(report));
-    if (SorterIsFeature(feature))
-        OsLogError("Sorter %s class not initialized...", kDbSortNames[feature - 1].title);
-    return nullptr;
+    CDbSortFeature* const found = Need(feature);
+    return found ? HandOut(found->ReconstructXML(report)) : nullptr;
 }
 
 EOSSTS CDbSorter::Set(int features, EDB_SORTER_DATATYPE kind, const char* xml)
@@ -114,22 +154,26 @@ EOSSTS CDbSorter::Set(int features, EDB_SORTER_DATATYPE kind, const char* xml)
         SetRules(features, xml);
         return OS_STS_SUCCESS;
     }
-    const int last = features == DB_SORTER_FEATURES_BARCODE ? DB_SORTER_FEATURE_BARCODE : DB_SORTER_FEATURE_SIZE;
-    for (int feature = DB_SORTER_FEATURE_BARCODE; kind == DB_SORTER_DATATYPE_INQUIRY && xml && feature <= last; ++feature)
-        if (!Find(feature) && strstr(xml, (std::string("<") + kDbSortNames[feature - 1].inquiry + ">").c_str()))
-            m_features[feature - 1] = CDbSortFeature::Create(this, feature);
-    for (Feature* const feature : Existing(features))
-        if (const EOSSTS status = (*feature)->Set(kind, xml); status != OS_STS_SUCCESS && status != OS_STS_NODATA)
+    for (const DbSortNames& names : DbSortSelection(features)) {
+        CDbSortFeature*& feature = m_features[names.feature - 1];
+        if (!feature && kind == DB_SORTER_DATATYPE_INQUIRY && xml && DbSortHolds(xml, names.inquiry))
+            feature = SorterCreate(this, names.feature);
+        if (!feature)
+            OsLogDebug("No Sorter %s data is defined...", names.title);
+        else if (const EOSSTS status = SorterStore(feature, kind, xml))
             return status;
+    }
     return OS_STS_SUCCESS;
 }
 
 EOSSTS CDbSorter::Reset(int features)
 {
-    std::string defaults;
-    for (Feature* const feature : Existing(features))
-        defaults += (*feature)->Get(DB_SORTER_DATATYPE_DEFAULT);
-    SetRules(features, defaults.c_str());
+    for (CDbSortFeature* const feature : Existing(features)) {
+        if (!SetRules(features, feature->Get(DB_SORTER_DATATYPE_DEFAULT))) {
+            OsLogError("Sort%s -> Reset() failed...", feature->GetNames().title);
+            break;
+        }
+    }
     return OS_STS_SUCCESS;
 }
 
@@ -141,30 +185,16 @@ EOSSTS CDbSorter::Clear(int features)
 
 EOSSTS CDbSorter::SaveProfile(int features)
 {
-    for (Feature* const feature : Existing(features))
-        if (const Reply form = (*feature)->ReconstructXML(false))
-            (*feature)->Set(DB_SORTER_DATATYPE_BACKUP, form->c_str());
+    for (CDbSortFeature* const feature : Existing(features))
+        if (const Reply form = feature->ReconstructXML(/*report=*/false))
+            if (const EOSSTS status = SorterStore(feature, DB_SORTER_DATATYPE_BACKUP, form->c_str()))
+                return status;
     return OS_STS_SUCCESS;
 }
 
 bool CDbSorter::IsProfileModified()
 {
-    for (const Feature& feature : m_features)
-        if (feature && feature->IsProfileModified())
-            return true;
-    return false;
-}
-
-void CDbSorter::Remember()
-{
-    m_remembered.clear();
-    for (Feature* const feature : Existing())
-        m_remembered += (*feature)->ReconstructXML(false).value_or("");
-}
-
-void CDbSorter::Restore()
-{
-    SetRules(DB_SORTER_FEATURES_ALL, m_remembered.c_str());
+    return std::ranges::any_of(Existing(), &CDbSortFeature::IsProfileModified);
 }
 
 EOSSTS CDbSorter::LoadSorterDbConfig()
@@ -172,18 +202,17 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
     if (Existing().empty())
         return OS_STS_SUCCESS;
     std::string document = "<reportinquiry>\n";
-    for (Feature* const feature : Existing())
-        if (const char* const inquiry = (*feature)->Get(DB_SORTER_DATATYPE_INQUIRY))
-            document += DbSortContent(inquiry, (*feature)->GetNames().inquiry) + "\n";
-    document += std::string(kSorterFixedItems) + "</reportinquiry>\n";
+    for (CDbSortFeature* const feature : Existing())
+        if (const char* const inquiry = feature->Get(DB_SORTER_DATATYPE_INQUIRY))
+            document.append(DbSortContent(inquiry, feature->GetNames().inquiry).value_or("")).append("\n");
+    document.append(kSorterFixedItems).append("</reportinquiry>\n");
 
-    OsDelete(m_pDbConfig);
-    m_pDbConfig = OsNew<CDbConfig>(m_pDatabase);
-    if (!m_pDbConfig) {
+    if (!m_pDbConfig && !(m_pDbConfig = OsNew<CDbConfig>(m_pDatabase))) {
         OsLogSerious("OsMemAlloc failed...");
         return OS_STS_LOWMEMORY;
     }
-    if (!m_pDbConfig->LoadReportInquiry(document.c_str(), 0, false, false, DB_ID_FIRMWARE_ENUM_ADF)) {
+    if (!m_pDbConfig->LoadReportInquiry(document.c_str(), 0, /*interfaceopen=*/false, /*imageprocessing=*/false,
+                                        DB_ID_FIRMWARE_ENUM_ADF)) {
         OsLogError("Sorter - LoadReportInquiry failed...");
         return OS_STS_FAIL;
     }
@@ -196,16 +225,85 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
 
 EOSSTS CDbSorter::UpdateReportInquiry(COsXmlTask* task)
 {
-    for (Feature* const feature : Existing())
-        if (const char* const inquiry = (*feature)->Get(DB_SORTER_DATATYPE_INQUIRY))
+    for (CDbSortFeature* const feature : Existing())
+        if (const char* const inquiry = feature->Get(DB_SORTER_DATATYPE_INQUIRY))
             task->AddPassThrough(inquiry);
     return OS_STS_SUCCESS;
 }
 
 EOSSTS CDbSorter::DumpAll(EDB_SORTER_DATATYPE kind)
 {
-    for (Feature* const feature : Existing())
-        if (const EOSSTS status = (*feature)->Dump(kind))
+    for (const DbSortNames& names : kDbSortNames)
+        if (const EOSSTS status = Dump(names.feature, kind))
             return status;
     return OS_STS_SUCCESS;
+}
+
+void CDbSorter::ClearAllModifiedFlags()
+{
+    for (CDbSortFeature* const feature : Existing())
+        feature->ClearModifiedFlags();
+}
+
+// What is handed on
+
+template <class... Parameters, class... Arguments>
+EOSSTS CDbSorter::Forward(EDB_SORTER_FEATURE feature, const char* name, EOSSTS (CDbSortFeature::*operation)(Parameters...),
+                          Arguments... arguments)
+{
+    CDbSortFeature* const found = Need(feature);
+    const EOSSTS status = found ? (found->*operation)(arguments...) : OS_STS_FAIL;
+    if (found && status != OS_STS_SUCCESS)
+        OsLogError("Sort%s -> %s() failed...%d", found->GetNames().title, name, status);
+    return status;
+}
+
+EOSSTS CDbSorter::Dump(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind)
+{
+    if (!SorterIsFeature(feature))
+        return OS_STS_FAIL;
+    if (Find(feature))
+        return Forward(feature, __func__, &CDbSortFeature::Dump, kind);
+    OsLogDebug("No Sorter %s data is defined...", DbSortNamesOf(feature).title);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSorter::Validate(EDB_SORTER_FEATURE feature, const char* xml, bool parsed)
+{
+    return Forward(feature, __func__, &CDbSortFeature::Validate, xml, parsed);
+}
+
+EOSSTS CDbSorter::SaveBackupCopy(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind)
+{
+    return Forward(feature, __func__, &CDbSortFeature::SaveBackupCopy, kind);
+}
+
+EOSSTS CDbSorter::RestoreBackupCopy(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind)
+{
+    return Forward(feature, __func__, &CDbSortFeature::RestoreBackupCopy, kind);
+}
+
+EOSSTS CDbSorter::BackupRule(EDB_SORTER_FEATURE feature, const char* request)
+{
+    return Forward(feature, __func__, &CDbSortFeature::BackupRule, request);
+}
+
+EOSSTS CDbSorter::RestoreBackupRule(EDB_SORTER_FEATURE feature, const char* request)
+{
+    return Forward(feature, __func__, &CDbSortFeature::RestoreBackupRule, request);
+}
+
+EOSSTS CDbSorter::ClearBackupRule(EDB_SORTER_FEATURE feature, const char* request)
+{
+    return Forward(feature, __func__, &CDbSortFeature::ClearBackupRule, request);
+}
+
+EOSSTS CDbSorter::DeleteRuleOrGroup(const char* request, EDB_SORTER_FEATURE feature)
+{
+    return Forward(feature, __func__, &CDbSortFeature::DeleteRuleOrGroup, request);
+}
+
+EOSSTS CDbSorter::MoveRuleGroup(const char* request, EDB_SORTER_FEATURE feature, E_SORTER_CMD_ACTION action)
+{
+    return Forward(feature, __func__, &CDbSortFeature::MoveRuleGroup, request, action);
 }

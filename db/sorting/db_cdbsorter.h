@@ -4,7 +4,6 @@
 // profiles, and the report form, for the settings program. It takes no locks: whoever holds the database calls it.
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,7 +15,7 @@ class CDbConfig;
 class CDbSortFeature;
 class CDbSortRange;
 class CDbSortString;
-struct DbSortChoice;
+struct DbSortSetting;
 
 enum EDB_SORTER_FEATURE : int32_t {
     DB_SORTER_FEATURE_BARCODE = 1,
@@ -25,7 +24,7 @@ enum EDB_SORTER_FEATURE : int32_t {
     DB_SORTER_FEATURE_SIZE = 4,
 };
 
-// Where several features can be meant at once.
+// Selections, where several features can be meant at once. They are no numbers of features.
 inline constexpr int DB_SORTER_FEATURES_BARCODE = 0x10000000;
 inline constexpr int DB_SORTER_FEATURES_ALL = 0x30000000;
 
@@ -75,18 +74,19 @@ inline constexpr size_t kDbSorterMaxBytes = 393216;
 // An add or a change, from its begin to its end.
 struct DbSortEdit {
     E_SORTER_CMD_ACTION action = SORTER_CMD_NONE;  // the command that opened it
-    int feature = 0;
-    std::string groupid;  // the ids that its requests have named
-    std::string ruleid;
+    EDB_SORTER_FEATURE feature = {};
+    E_SORTER_REPORTCONTEXT level = SORTER_REPORTCONTEXT_NONE;
+    std::string groupid = {};  // the items that its requests have named
+    std::string ruleid = {};
 };
 
 // Whether another rule has this value already.
-using DbSortTaken = std::function<bool(std::string_view value)>;
+using DbSortTaken = std::function<bool(const char* value)>;
 
 // Every char* that an operation answers is the caller's to free (OsPtr<char>); null is a failure.
 class CDbSorter {
 public:
-    explicit CDbSorter(CDatabase* database);
+    explicit CDbSorter(CDatabase* database) : m_pDatabase(database) {}
     ~CDbSorter();
     CDbSorter(const CDbSorter&) = delete;
     CDbSorter& operator=(const CDbSorter&) = delete;
@@ -99,15 +99,15 @@ public:
     char* Get(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, bool report);
     char* GetAll(EDB_SORTER_DATATYPE kind, bool report);
     char* ReconstructXML(int feature, bool report);
+    // Current rules that are refused leave the former ones in force, and the answer is success all the same.
     EOSSTS Set(int features, EDB_SORTER_DATATYPE kind, const char* xml);
     EOSSTS Reset(int features);
     EOSSTS Clear(int features);  // Reset, and the profile copy goes too
     EOSSTS SaveProfile(int features = DB_SORTER_FEATURES_ALL);
     bool IsProfileModified();
-    void Remember();  // the rules in force, for Restore
-    void Restore();
-    EOSSTS LoadSorterDbConfig();
+    EOSSTS LoadSorterDbConfig();  // once
     EOSSTS UpdateReportInquiry(COsXmlTask* task);
+    EOSSTS Dump(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind);
     EOSSTS DumpAll(EDB_SORTER_DATATYPE kind);
 
     // The sortmgr commands. Report type and reply status tell afterwards what the reply is; the caller resets the status.
@@ -119,64 +119,90 @@ public:
     const char* GetReportTypeWord() const;  // "completelist", ...
     int GetReplyStatus() const { return m_eReplyStatus; }
     void ResetReplyStatus() { m_eReplyStatus = DB_SORTER_REPLY_SUCCESS; }
+    // Whether the option's element within the command's element holds this value.
+    static bool CheckForCommandOption(std::string_view text, const char* command, const char* option, const char* value);
 
-    // For the features and their rules.
+    // For the features and their rules: the command in progress.
     CDatabase* GetDatabase() const { return m_pDatabase; }
     E_SORTER_CMD_ACTION GetCmdAction() const { return m_eCmdAction; }
     E_SORTER_REPORTCONTEXT GetReportContext() const { return m_eReportContext; }
     void SetReportContext(E_SORTER_REPORTCONTEXT context) { m_eReportContext = context; }
     DbSortEdit& GetEdit() { return m_edit; }
     bool IsAdding() const { return m_edit.action == SORTER_CMD_ADDBEGIN && m_eCmdAction != SORTER_CMD_ADDEND; }
-    int RangeMin(const char* id);  // what the scanner allows for a sort setting; 0 where it doesn't say
-    int RangeMax(const char* id);
+
+    // Storing and checking.
+    static EOSSTS SetCommon(const char* text, const char* name, std::optional<std::string>& slot);  // that element of it
+    static EOSSTS SetSortString(CDbSortString& value, const char* text, const char* id);             // refuses markup
+    static EOSSTS SetSortRange(CDbSortRange& value, const char* text, int min, int max);             // with new limits
+    static EOSSTS ValidateTrueFalse(const char* name, const CDbSortString& value);
+    static bool ValidateRange(CDbSortRange& range, bool snap);
+    bool ValidateEnum(const DbSortSetting& setting, const char* value);
+    int RangeGetMin(const char* id);  // what the scanner allows for a sort setting; 0 where it doesn't say
+    int RangeGetMax(const char* id);
+    std::string GetDbConfigDefault(const char* name, const char* fallback, EDBCONFIGTARGET target);
     std::string GetDefaultDestination();
-    std::string FirstFree(const DbSortChoice& choice, const DbSortTaken& taken);  // empty when all are taken
-    EOSSTS ValidateTrueFalse(const char* name, const std::string& value);
-    bool ValidateEnum(const DbSortChoice& choice, const char* value);
-    bool ValidateChoice(const DbSortChoice& choice, const CDbSortString& value);  // logs a refusal
-    // These append one item of the report form; in a report of changes, only for a modified value. ReportEnum leaves out
-    // what is taken, and answers the value that it shows as the current one.
+    const char* FirstFree(const DbSortSetting& setting, const DbSortTaken& taken);  // null when all are taken
+
+    // These append one item of the report form; in a report of changes, only for a modified value.
     bool IsReported(bool modified) const { return modified || m_eReportType != SORTER_REPORTTYPE_CHANGES; }
     void ReportRange(std::string& out, const char* id, const CDbSortRange& range, bool force = false);
     void ReportString(std::string& out, const char* id, const CDbSortString& value);
-    std::string ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value,
-                           const DbSortTaken& taken = nullptr);
+    void ReportEnum(std::string& out, const DbSortSetting& setting, const CDbSortString& value,
+                    const DbSortTaken& taken = nullptr);  // what is taken isn't offered
     void ReportAccess(std::string& out, int depth, const char* name, EDBACCESS access);
 
 private:
     struct Command;
     struct Request;
-    using Feature = std::unique_ptr<CDbSortFeature>;
-    using Reply = std::optional<std::string>;
+    using Reply = std::optional<std::string>;  // none: a failure
     static const Command kCommands[];
 
     CDbSortFeature* Find(int feature);
-    std::vector<Feature*> Existing(int features = DB_SORTER_FEATURES_ALL);
-    std::vector<int> Named(std::string_view request);
-    CDbConfig* ConfigOf(const DbSortChoice& choice);
+    CDbSortFeature* Need(int feature);  // logs a missing one
+    std::vector<CDbSortFeature*> Existing(int features = DB_SORTER_FEATURES_ALL);
+    CDbConfig* ConfigOf(const DbSortSetting& setting);
     static char* HandOut(const Reply& reply);
 
-    char* Run(const Command& command, Request request);
+    // Handed on to a feature. A missing one fails; a failure is logged.
+    template <class... Parameters, class... Arguments>
+    EOSSTS Forward(EDB_SORTER_FEATURE feature, const char* name, EOSSTS (CDbSortFeature::*operation)(Parameters...),
+                   Arguments... arguments);
+    EOSSTS Validate(EDB_SORTER_FEATURE feature, const char* xml, bool parsed);
+    EOSSTS SaveBackupCopy(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind);
+    EOSSTS RestoreBackupCopy(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind);
+    EOSSTS BackupRule(EDB_SORTER_FEATURE feature, const char* request);
+    EOSSTS RestoreBackupRule(EDB_SORTER_FEATURE feature, const char* request);
+    EOSSTS ClearBackupRule(EDB_SORTER_FEATURE feature, const char* request);
+    EOSSTS DeleteRuleOrGroup(const char* request, EDB_SORTER_FEATURE feature);
+    EOSSTS MoveRuleGroup(const char* request, EDB_SORTER_FEATURE feature, E_SORTER_CMD_ACTION action);
+    void ClearAllModifiedFlags();
+
+    Reply Run(E_SORTER_CMD_ACTION action, Request request);
     bool Prepare(const Command& command, Request& request);
     Reply RunGet(const Request& request);
     Reply RunSet(const Request& request);
-    Reply RunBegin(const Request& request);
-    Reply RunEnd(const Request& request);
-    Reply RunDelete(const Request& request);
-    Reply RunMove(const Request& request);
-    Reply RunSettingChanged(const Request& request);
-    void SetRules(int features, const char* xml);  // a set without its report
-    bool ProcessSortmgrSetCommon(Feature& feature, const std::string& block);
-    Reply Report(const Request& request, EOSSTS status, const char* failure);
-    void ClearAllModifiedFlags();
+    Reply ProcessSortmgrAddBegin(const Request& request);
+    Reply ProcessSortmgrAddEnd(const Request& request);
+    Reply ProcessSortmgrChangeBegin(const Request& request);
+    Reply ProcessSortmgrChangeEnd(const Request& request);
+    Reply ProcessSortmgrDelete(const Request& request);
+    Reply ProcessSortmgrMove(const Request& request);
+    Reply ProcessSortmgrSettingChanged(const Request& request);
+    bool SetRules(int features, const char* xml);  // a set without its report
+    bool ProcessSortmgrSetCommon(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind, const char* block);
+    EOSSTS Transact(EDB_SORTER_FEATURE feature, const std::function<EOSSTS()>& change);
+    void PutBack(EDB_SORTER_FEATURE feature);
+    Reply ReadItem(const Request& request);
+    Reply ReportEnded(const Request& request);
+    Reply ReportCancelled(const Request& request);
+    EOSSTS ChangeSettings(EDB_SORTER_FEATURE feature, const Request& request);
 
-    CDatabase* m_pDatabase;
+    CDatabase* const m_pDatabase;
     CDbConfig* m_pDbConfig = nullptr;  // only for a scanner that sorts
-    Feature m_features[DB_SORTER_FEATURE_SIZE];
+    CDbSortFeature* m_features[DB_SORTER_FEATURE_SIZE] = {};
     E_SORTER_CMD_ACTION m_eCmdAction = SORTER_CMD_NONE;
     E_SORTER_REPORTTYPE m_eReportType = SORTER_REPORTTYPE_UNDEFINED;
     E_SORTER_REPORTCONTEXT m_eReportContext = SORTER_REPORTCONTEXT_NONE;
     DbSortEdit m_edit;
     int m_eReplyStatus = DB_SORTER_REPLY_SUCCESS;
-    std::string m_remembered;
 };

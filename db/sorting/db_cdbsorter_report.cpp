@@ -7,67 +7,114 @@
 #include "db/core/db_cdbconfig.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "db/sorting/db_cdbsortvalue.h"
+#include "db/sorting/db_sortsetting.h"
+#include "db/sorting/db_sorttext.h"
 #include "os/core/os_habits.h"
 
 namespace {
 
-constexpr size_t kChoiceLongestDefault = 31;
+constexpr size_t kSettingLongestDefault = 31;
 
-const char* ChoiceList(const DbSortChoice& choice)
+EDBCONFIGTARGET SettingTarget(const DbSortSetting& setting)
 {
-    return choice.list ? choice.list : choice.id;
+    return setting.source == DbSortSetting::Model ? DB_CONFIGTARGET_ADF : DB_CONFIGTARGET_MODEL;
 }
 
-EDBCONFIGTARGET ChoiceTarget(const DbSortChoice& choice)
-{
-    return choice.model ? DB_CONFIGTARGET_ADF : DB_CONFIGTARGET_MODEL;
-}
-
-// In the scanner's order.
-std::vector<const char*> ChoiceValues(CDbConfig* config, const DbSortChoice& choice)
+// In the configuration's order.
+std::vector<const char*> SettingValues(CDbConfig* config, const DbSortSetting& setting)
 {
     std::vector<const char*> values;
-    for (const char* value = config ? config->EnumGetFirst(ChoiceList(choice), ChoiceTarget(choice)) : nullptr;
-         value && *value; value = config->EnumGetNext(ChoiceList(choice), value, ChoiceTarget(choice)))
+    for (const char* value = config ? config->EnumGetFirst(setting.list, SettingTarget(setting)) : nullptr; value && *value;
+         value = config->EnumGetNext(setting.list, value, SettingTarget(setting)))
         values.push_back(value);
     return values;
 }
 
-}  // namespace
-
-CDbConfig* CDbSorter::ConfigOf(const DbSortChoice& choice)
+void SettingOpenItem(CDbSorter* sorter, std::string& out, const char* item, const char* id, const CDbSortValue& value)
 {
-    return choice.model ? m_pDatabase->GetDbConfig() : m_pDbConfig;
+    DbSortOpen(out, 1, item);
+    DbSortWrite(out, 2, "id", id);
+    sorter->ReportAccess(out, 2, "access", value.GetAccess());
 }
 
-int CDbSorter::RangeMin(const char* id)
+}  // namespace
+
+// What the scanner says
+
+CDbConfig* CDbSorter::ConfigOf(const DbSortSetting& setting)
+{
+    return setting.source == DbSortSetting::Model ? m_pDatabase->GetDbConfig() : m_pDbConfig;
+}
+
+int CDbSorter::RangeGetMin(const char* id)
 {
     return m_pDbConfig ? m_pDbConfig->RangeGetMin(id, DB_CONFIGTARGET_MODEL) : 0;
 }
 
-int CDbSorter::RangeMax(const char* id)
+int CDbSorter::RangeGetMax(const char* id)
 {
     return m_pDbConfig ? m_pDbConfig->RangeGetMax(id, DB_CONFIGTARGET_MODEL) : 0;
 }
 
+std::string CDbSorter::GetDbConfigDefault(const char* name, const char* fallback, EDBCONFIGTARGET target)
+{
+    const char* const value = m_pDatabase->ConfigExists(name, target) ? m_pDatabase->ConfigGetString(name, target) : nullptr;
+    return value && strlen(value) <= kSettingLongestDefault ? value : fallback;
+}
+
 std::string CDbSorter::GetDefaultDestination()
 {
-    constexpr char kKey[] = "sorterpaperdestinationdefault";
-    const char* const tray = m_pDatabase->ConfigExists(kKey, DB_CONFIGTARGET_MODEL)
-                                 ? m_pDatabase->ConfigGetString(kKey, DB_CONFIGTARGET_MODEL)
-                                 : nullptr;
-    return tray && strlen(tray) <= kChoiceLongestDefault ? tray : "uppertray";
+    return GetDbConfigDefault("sorterpaperdestinationdefault", "uppertray", DB_CONFIGTARGET_MODEL);
 }
 
-std::string CDbSorter::FirstFree(const DbSortChoice& choice, const DbSortTaken& taken)
+const char* CDbSorter::FirstFree(const DbSortSetting& setting, const DbSortTaken& taken)
 {
-    for (const char* const value : ChoiceValues(ConfigOf(choice), choice))
+    for (const char* const value : SettingValues(ConfigOf(setting), setting))
         if (!taken(value))
             return value;
-    return "";
+    return nullptr;
 }
 
-EOSSTS CDbSorter::ValidateTrueFalse(const char* name, const std::string& value)
+// Storing and checking
+
+EOSSTS CDbSorter::SetCommon(const char* text, const char* name, std::optional<std::string>& slot)
+{
+    if (!text) {
+        slot.reset();
+        return OS_STS_SUCCESS;
+    }
+    if (const std::string_view block = DbSortBlock(text, name); !block.empty()) {
+        slot = block;
+        return OS_STS_SUCCESS;
+    }
+    const bool opened = DbSortHolds(text, name);
+    OsLogError("Sub-string not found (<%s%s>)...%s", opened ? "/" : "", name, text);
+    return opened ? OS_STS_FAIL : OS_STS_NODATA;
+}
+
+EOSSTS CDbSorter::SetSortString(CDbSortString& value, const char* text, const char* id)
+{
+    if (strchr(text, '<')) {
+        OsLogError("'%s' contains an invalid value...%s", id, text);
+        return OS_STS_FAIL;
+    }
+    value.SetCurrentString(text);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSorter::SetSortRange(CDbSortRange& value, const char* text, int min, int max)
+{
+    const std::optional<int> number = DbSortNumber(text);
+    if (!number)
+        return OS_STS_FAIL;
+    const EDBSTS status = value.SetCurrentConstraints(*number, min, max, /*step=*/1, /*clamp=*/false);
+    if (status == DB_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    OsLogError("SetCurrentConstraints() failed...<%d>", status);
+    return OS_STS_FAIL;
+}
+
+EOSSTS CDbSorter::ValidateTrueFalse(const char* name, const CDbSortString& value)
 {
     if (value == "true" || value == "false")
         return OS_STS_SUCCESS;
@@ -75,19 +122,18 @@ EOSSTS CDbSorter::ValidateTrueFalse(const char* name, const std::string& value)
     return OS_STS_FAIL;
 }
 
-bool CDbSorter::ValidateEnum(const DbSortChoice& choice, const char* value)
+bool CDbSorter::ValidateRange(CDbSortRange& range, bool snap)
 {
-    CDbConfig* const config = ConfigOf(choice);
-    return config && *value && config->EnumExists(ChoiceList(choice), value, ChoiceTarget(choice));
+    return range.Holds(range.GetCurrent()) || (snap && range.SetCurrent(range.GetCurrent(), snap) == DB_STS_SUCCESS);
 }
 
-bool CDbSorter::ValidateChoice(const DbSortChoice& choice, const CDbSortString& value)
+bool CDbSorter::ValidateEnum(const DbSortSetting& setting, const char* value)
 {
-    const bool valid = ValidateEnum(choice, value.GetCurrentString().c_str());
-    if (!valid)
-        OsLogError("'%s' contains an invalid value...%s", choice.id, value.GetCurrentString().c_str());
-    return valid;
+    CDbConfig* const config = ConfigOf(setting);
+    return config && *value && config->EnumExists(setting.list, value, SettingTarget(setting));
 }
+
+// The items of a report
 
 void CDbSorter::ReportAccess(std::string& out, int depth, const char* name, EDBACCESS access)
 {
@@ -96,12 +142,10 @@ void CDbSorter::ReportAccess(std::string& out, int depth, const char* name, EDBA
 
 void CDbSorter::ReportRange(std::string& out, const char* id, const CDbSortRange& range, bool force)
 {
-    if (!IsReported(range.modified || force))
+    if (!IsReported(range.IsModified() || force))
         return;
-    DbSortOpen(out, 1, "reportrange");
-    DbSortWrite(out, 2, "id", id);
-    ReportAccess(out, 2, "access", range.access);
-    DbSortWrite(out, 2, "valuecurrent", range);
+    SettingOpenItem(this, out, "reportrange", id, range);
+    DbSortWrite(out, 2, "valuecurrent", std::to_string(range.GetCurrent()));
     DbSortOpen(out, 2, "range");
     DbSortWrite(out, 3, "rangemin", std::to_string(range.GetMin()));
     DbSortWrite(out, 3, "rangemax", std::to_string(range.GetMax()));
@@ -112,43 +156,32 @@ void CDbSorter::ReportRange(std::string& out, const char* id, const CDbSortRange
 
 void CDbSorter::ReportString(std::string& out, const char* id, const CDbSortString& value)
 {
-    if (!IsReported(value.modified))
+    if (!IsReported(value.IsModified()))
         return;
-    DbSortOpen(out, 1, "reportstring");
-    DbSortWrite(out, 2, "id", id);
-    ReportAccess(out, 2, "access", value.access);
-    DbSortWrite(out, 2, "valuecurrent", "<![CDATA[" + value.GetCurrentString() + "]]>");
+    SettingOpenItem(this, out, "reportstring", id, value);
+    DbSortWriteCdata(out, 2, "valuecurrent", value.GetCurrentString());
     DbSortClose(out, 1, "reportstring");
 }
 
-std::string CDbSorter::ReportEnum(std::string& out, const DbSortChoice& choice, const CDbSortString& value,
-                                  const DbSortTaken& taken)
+void CDbSorter::ReportEnum(std::string& out, const DbSortSetting& setting, const CDbSortString& value,
+                           const DbSortTaken& taken)
 {
-    if (!IsReported(value.modified))
-        return "";
-    std::string current = value.GetCurrentString();
-    if (taken && taken(current) && (current = FirstFree(choice, taken)).empty()) {
-        OsLogSerious("Error finding current value of '%s'...", choice.id);
-        return "";
-    }
-    DbSortOpen(out, 1, "reportenum");
-    DbSortWrite(out, 2, "id", choice.id);
-    ReportAccess(out, 2, "access", value.access);
-    DbSortWrite(out, 2, "valuecurrent", current);
+    if (!IsReported(value.IsModified()))
+        return;
+    SettingOpenItem(this, out, "reportenum", setting.id, value);
+    DbSortWrite(out, 2, "valuecurrent", value.GetCurrentString());
     DbSortOpen(out, 2, "enumitemlist");
-    const std::string label = (choice.model ? "enum_" : "") + std::string(choice.id) + "_";
-    const std::vector<const char*> stored =
-        choice.order.empty() ? ChoiceValues(ConfigOf(choice), choice) : std::vector<const char*>();
-    for (const char* const item : choice.order.empty() ? stored : choice.order) {
-        if (!ValidateEnum(choice, item) || (taken && taken(item)))
+    const std::string label = std::string(setting.source == DbSortSetting::Model ? "enum_" : "") + setting.id + "_";
+    const std::vector<const char*> items = setting.order.empty() ? SettingValues(ConfigOf(setting), setting)
+                                                                 : std::vector(setting.order.begin(), setting.order.end());
+    for (const char* const item : items) {
+        if (!ValidateEnum(setting, item) || (taken && taken(item)))
             continue;
         DbSortOpen(out, 3, "enumitem");
         DbSortWrite(out, 4, "value", item);
-        DbSortWrite(out, 4, "text",
-                    "<![CDATA[" + std::string(m_pDatabase->LabelGet((label + item).c_str(), "???", -1)) + "]]>");
+        DbSortWriteCdata(out, 4, "text", m_pDatabase->LabelGet((label + item).c_str(), "???", -1));
         DbSortClose(out, 3, "enumitem");
     }
     DbSortClose(out, 2, "enumitemlist");
     DbSortClose(out, 1, "reportenum");
-    return current;
 }

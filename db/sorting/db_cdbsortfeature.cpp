@@ -3,14 +3,43 @@
 #include "db/sorting/db_cdbsortfeature.h"
 
 #include "db/core/db_cdatabase.h"
-#include "db/sorting/db_cdbsortbarcode.h"
-#include "db/sorting/db_cdbsortmultifeed.h"
-#include "db/sorting/db_cdbsortrules.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 
 namespace {
 
-std::string SortWithoutLayout(std::string text)
+constexpr OsRow<int, const char*> kFeatureKinds[] = {
+    {0, nullptr},
+    {DB_SORTER_DATATYPE_INQUIRY, "Inquiry"},
+    {DB_SORTER_DATATYPE_DEFAULT, "Default"},
+    {DB_SORTER_DATATYPE_CURRENT, "Current"},
+    {DB_SORTER_DATATYPE_BACKUP, "Profile"},
+    {DB_SORTER_DATATYPE_IGNORED, "Ignored"},
+};
+
+// Null for a number that is no kind.
+const char* FeatureKindName(EDB_SORTER_DATATYPE kind)
+{
+    const char* const name = OsValueOf(kFeatureKinds, kind, nullptr);
+    if (!name)
+        OsLogError("Unrecognized Sorter Datatype...%d", kind);
+    return name;
+}
+
+EOSSTS FeatureRefuseKind(const char* verb, EDB_SORTER_DATATYPE kind)
+{
+    if (const char* const name = FeatureKindName(kind))
+        OsLogError("Can't %s '%s' value...%d", verb, name, kind);
+    return OS_STS_FAIL;
+}
+
+EOSSTS FeatureHasNoRules(const char* operation)
+{
+    OsLogError("%s() for MULTIFEED is not supported...", operation);
+    return OS_STS_SUCCESS;
+}
+
+std::string FeatureWithoutLayout(std::string text)
 {
     std::erase_if(text, [](char c) { return c == '\r' || c == '\n' || c == '\t'; });
     return text;
@@ -18,154 +47,242 @@ std::string SortWithoutLayout(std::string text)
 
 }  // namespace
 
-std::unique_ptr<CDbSortFeature> CDbSortFeature::Create(CDbSorter* sorter, int feature)
+CDbSortFeature::CDbSortFeature(CDbSorter* sorter, EDB_SORTER_FEATURE feature, const DbSortTemplate& form)
+    : m_pDbSorter(sorter), m_names(DbSortNamesOf(feature)), m_template(form), m_default(m_names.defaults)
 {
-    std::unique_ptr<CDbSortFeature> made;
-    switch (feature) {
-    case DB_SORTER_FEATURE_BARCODE: made = std::make_unique<CDbSortBarcode>(sorter); break;
-    case DB_SORTER_FEATURE_MULTIFEED: made = std::make_unique<CDbSortMultifeed>(sorter); break;
-    case DB_SORTER_FEATURE_PATCH: made = std::make_unique<CDbSortPatch>(sorter); break;
-    default: made = std::make_unique<CDbSortSize>(sorter);
-    }
-    made->m_current = made->m_default = DbSortBlock(made->ReconstructXML(false).value_or(""), made->GetNames().config);
-    return made;
+    constexpr std::string_view kTray = "sorterpaperdestinationdefault";
+    if (const size_t at = m_default.find(kTray); at != m_default.npos)
+        m_default.replace(at, kTray.size(), sorter->GetDefaultDestination());
 }
 
-std::unique_ptr<CDbSortFeature> CDbSortFeature::Cleanup() const
+CDbSortFeature::~CDbSortFeature()
 {
-    std::unique_ptr<CDbSortFeature> made = Create(m_sorter, m_number);
-    made->m_szProfile = m_szProfile;
-    return made;
+    OsDelete(m_dispatch);
 }
+
+void CDbSortFeature::Cleanup()
+{
+    m_current = m_default;
+    m_enable.InitString(DB_ACCESS_ENABLED, "false");
+    Initialize();
+}
+
+// The texts
 
 const char* CDbSortFeature::Get(EDB_SORTER_DATATYPE kind)
 {
-    CDatabase* const database = m_sorter->GetDatabase();
+    CDatabase* const database = m_pDbSorter->GetDatabase();
     switch (kind) {
     case DB_SORTER_DATATYPE_INQUIRY:
-        if (database->ConfigExists(GetNames().inquiry, DB_CONFIGTARGET_MODEL))
-            return database->ConfigGetString(GetNames().inquiry, DB_CONFIGTARGET_MODEL);
-        OsLogError("Get() - couldn't find <%s> inquiry value...", GetNames().inquiry);
+        if (database->ConfigExists(m_names.inquiry, DB_CONFIGTARGET_MODEL))
+            return database->ConfigGetString(m_names.inquiry, DB_CONFIGTARGET_MODEL);
+        OsLogError("Get() - couldn't find <%s> inquiry value...", m_names.inquiry);
         return nullptr;
     case DB_SORTER_DATATYPE_DEFAULT: return m_default.c_str();
-    case DB_SORTER_DATATYPE_CURRENT: return m_current.c_str();
+    case DB_SORTER_DATATYPE_CURRENT: return m_current ? m_current->c_str() : nullptr;
     case DB_SORTER_DATATYPE_BACKUP: return m_szProfile ? m_szProfile->c_str() : nullptr;
-    case DB_SORTER_DATATYPE_IGNORED: return nullptr;
+    default: FeatureKindName(kind); return nullptr;
     }
-    OsLogError("Unrecognized Sorter Datatype...%d", kind);
-    return nullptr;
 }
 
 EOSSTS CDbSortFeature::Set(EDB_SORTER_DATATYPE kind, const char* text)
 {
     switch (kind) {
-    case DB_SORTER_DATATYPE_INQUIRY:  // the limits are asked for where they are needed
+    case DB_SORTER_DATATYPE_INQUIRY: ReadLimits(); return OS_STS_SUCCESS;
     case DB_SORTER_DATATYPE_IGNORED: return OS_STS_SUCCESS;
-    case DB_SORTER_DATATYPE_DEFAULT: OsLogError("Can't set 'Default' value...%d", kind); return OS_STS_FAIL;
-    case DB_SORTER_DATATYPE_BACKUP: m_szProfile.reset(); break;
     case DB_SORTER_DATATYPE_CURRENT: break;
-    default: OsLogError("Unrecognized Sorter Datatype...%d", kind); return OS_STS_FAIL;
+    case DB_SORTER_DATATYPE_BACKUP: m_szProfile.reset(); break;
+    default: return FeatureRefuseKind("set", kind);
     }
-    if (!text)
-        return OS_STS_SUCCESS;
-    std::string block = DbSortBlock(text, GetNames().config);
-    if (block.empty()) {
-        OsLogError("Sub-string not found (<%s>)...%s", GetNames().config, text);
-        return OS_STS_NODATA;
-    }
-    (kind == DB_SORTER_DATATYPE_CURRENT ? m_current : m_szProfile.emplace()) = std::move(block);
-    return OS_STS_SUCCESS;
+    const EOSSTS status =
+        CDbSorter::SetCommon(text, m_names.config, kind == DB_SORTER_DATATYPE_CURRENT ? m_current : m_szProfile);
+    if (status != OS_STS_SUCCESS && status != OS_STS_NODATA)
+        OsLogError("Sorter -> SetCommon() failed...%d", status);
+    return status;
+}
+
+int CDbSortFeature::GetLimit(const std::string& id)
+{
+    const char* const text = Get(DB_SORTER_DATATYPE_INQUIRY);
+    const std::string_view inquiry = text ? text : "";
+    const size_t begin = inquiry.find(">" + id + "<");
+    const size_t end = inquiry.find("</range>", begin);
+    if (end == inquiry.npos)
+        return 0;
+    return atoi(std::string(DbSortContent(inquiry.substr(begin, end - begin), "rangemax").value_or("")).c_str());
 }
 
 bool CDbSortFeature::IsProfileModified()
 {
-    const std::optional<std::string> current = ReconstructXML(false);
+    const std::optional<std::string> current = ReconstructXML(/*report=*/false);
     if (!current)
-        OsLogSerious("Could not find 'current' sort by %s data...", GetNames().name);
-    return current && SortWithoutLayout(*current) != SortWithoutLayout(m_szProfile.value_or(m_default));
+        OsLogSerious("Could not find 'current' sort by %s data...", m_names.name);
+    return current && FeatureWithoutLayout(*current) != FeatureWithoutLayout(m_szProfile.value_or(m_default));
 }
 
 EOSSTS CDbSortFeature::Dump(EDB_SORTER_DATATYPE kind)
 {
-    constexpr const char* kKinds[] = {"Inquiry", "Default", "Current", "Profile"};
-    if (kind == DB_SORTER_DATATYPE_IGNORED)
-        return OS_STS_SUCCESS;
-    const char* text = Get(kind);
-    if (kind < DB_SORTER_DATATYPE_INQUIRY || kind > DB_SORTER_DATATYPE_BACKUP)
+    const char* const name = FeatureKindName(kind);
+    if (!name)
         return OS_STS_FAIL;
-    const std::string edited = ReconstructXML(false).value_or("");
-    if (kind == DB_SORTER_DATATYPE_CURRENT)
-        text = edited.c_str();
-    OsLogDebug("Dumping Sort%s %s Data>>> %s", GetNames().title, kKinds[kind - 1], text ? text : "NULL");
+    const bool profile = kind == DB_SORTER_DATATYPE_BACKUP;
+    if (!OsLogIsDebug() || kind == DB_SORTER_DATATYPE_IGNORED || (profile && !IsBarcode()))
+        return OS_STS_SUCCESS;
+    const char* const text = Get(kind);
+    OsLogDebug("Dumping Sort%s %s Data>>> %s", m_names.title, profile && !text ? "m_szProfile" : name, text ? text : "NULL");
+    if (text && kind == DB_SORTER_DATATYPE_CURRENT)
+        DumpCurrent();
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSortFeature::Validate(const std::string& block)
+// The saved copy is of the values themselves: the device form lacks the hidden ones, the selection and an open edit.
+
+EOSSTS CDbSortFeature::SaveBackupCopy(EDB_SORTER_DATATYPE kind)
 {
-    DbSortElement root;
-    EOSSTS status = root.Parse(block);
-    for (auto child = root.children.begin(); status == OS_STS_SUCCESS && child != root.children.end(); ++child) {
-        if (child->name == GetNames().enable)
-            m_enable.SetCurrentString(child->text);
-        status = Read(*child);
-    }
-    if (status != OS_STS_SUCCESS)
-        OsLogError("Error parsing 'current' Sort by %s XML string...%d", GetNames().title, status);
-    if (status != OS_STS_SUCCESS && status != OS_STS_BADARG)
-        return OS_STS_FAIL;
-    return Validate() == OS_STS_SUCCESS ? status : OS_STS_FAIL;
+    if (kind == DB_SORTER_DATATYPE_IGNORED || (kind == DB_SORTER_DATATYPE_BACKUP && !IsBarcode()))
+        return OS_STS_SUCCESS;
+    if (kind != DB_SORTER_DATATYPE_CURRENT)
+        return FeatureRefuseKind("backup", kind);
+    m_saved = Keep();
+    return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSortFeature::Validate()
+EOSSTS CDbSortFeature::RestoreBackupCopy(EDB_SORTER_DATATYPE kind)
 {
-    const EOSSTS status = m_sorter->ValidateTrueFalse(GetNames().enable, m_enable.GetCurrentString());
+    if (kind == DB_SORTER_DATATYPE_IGNORED || kind == DB_SORTER_DATATYPE_BACKUP)
+        return OS_STS_SUCCESS;
+    if (kind != DB_SORTER_DATATYPE_CURRENT)
+        return FeatureRefuseKind("restore", kind);
+    if (!m_saved)
+        return OS_STS_SUCCESS;
+    std::exchange(m_saved, nullptr)();
+    m_current = ReconstructXML(/*report=*/false);
+    return OS_STS_SUCCESS;
+}
+
+// Reading and writing
+
+EOSSTS CDbSortFeature::ParseCurrent(const char* xml)
+{
+    if (!m_dispatch) {
+        m_dispatch = OsNew<CSortDispatch>(dynamic_cast<void*>(this), m_template);
+        if (!m_dispatch) {
+            OsLogError("Dispatcher not created in %s::ParseCurrent()", m_names.title);
+            return OS_STS_FAIL;
+        }
+        if (const EOSSTS status = m_dispatch->SetupDispatchTemplate()) {
+            OsLogSerious("Failure returned from SetupDispatchTemplate()");
+            return status;
+        }
+    }
+    const EOSSTS status = m_dispatch->Process(xml);
+    if (status != OS_STS_SUCCESS)
+        OsLogError("Failure returned from Dispatcher's Process(xml)");
+    return status;
+}
+
+EOSSTS CDbSortFeature::Validate(const char* xml, bool parsed)
+{
+    if (const EOSSTS status = parsed ? OS_STS_SUCCESS : ParseCurrent(xml)) {
+        OsLogError("Error parsing 'current' Sort by %s XML string...%d", m_names.title, status);
+        return IsBarcode() ? status : OS_STS_FAIL;
+    }
+    const EOSSTS status = CDbSorter::ValidateTrueFalse(m_names.enable, m_enable);
     return status == OS_STS_SUCCESS ? Check() : status;
+}
+
+EOSSTS CDbSortFeature::Revalidate()
+{
+    const EOSSTS status = Validate(nullptr, /*parsed=*/true);
+    if (status != OS_STS_SUCCESS)
+        OsLogError("Error validating updated Sort by %s Data structures...%d", m_names.title, status);
+    return status;
+}
+
+EOSSTS CDbSortFeature::SetEnable(const char* text, CDbSortString* dependent)
+{
+    m_enable.SetCurrentString(text);
+    if (dependent) {
+        dependent->SetAccess(DbSortEnabled(IsEnabled()));
+        dependent->SetModified();
+    }
+    return OS_STS_SUCCESS;
 }
 
 std::optional<std::string> CDbSortFeature::ReconstructXML(bool report)
 {
     std::string out;
-    DbSortOpen(out, 0, GetNames().config);
+    DbSortOpen(out, 0, m_names.config);
     Write(out, report);
-    DbSortClose(out, 0, GetNames().config);
+    DbSortClose(out, 0, m_names.config);
     if (out.size() < kDbSorterMaxBytes)
         return out;
-    OsLogError("The rules of 'sort by %s' don't fit their form...%zu", GetNames().name, out.size());
+    OsLogError("The rules of 'sort by %s' don't fit their form...%zu", m_names.name, out.size());
     return std::nullopt;
 }
 
-void CDbSortFeature::WriteSwitch(std::string& out, const char* id, const CDbSortString& value, bool report)
+void CDbSortFeature::WriteValue(std::string& out, const DbSortSetting& setting, const CDbSortString& value, bool report)
 {
-    if (!report)
-        DbSortWrite(out, 1, id, value);
-    else if (m_sorter->GetReportType() != SORTER_REPORTTYPE_COMPLETEITEM)
-        m_sorter->ReportEnum(out, {id}, value);
+    if (report)
+        m_pDbSorter->ReportEnum(out, setting, value);
+    else
+        DbSortWrite(out, 1, setting.id, value.GetCurrentString());
 }
 
-EOSSTS CDbSortFeature::SetPlainText(CDbSortString& value, const DbSortElement& element)
+bool CDbSortFeature::IsItemReport(bool report) const
 {
-    if (element.text.find('<') != std::string::npos) {
-        OsLogError("Invalid Value for '%s'...<%s>", element.name.c_str(), element.text.c_str());
-        return OS_STS_FAIL;
-    }
-    value.SetCurrentString(element.text);
+    return report && m_pDbSorter->GetReportType() == SORTER_REPORTTYPE_COMPLETEITEM;
+}
+
+bool CDbSortFeature::IsChangesReport(bool report) const
+{
+    return report && m_pDbSorter->GetReportType() == SORTER_REPORTTYPE_CHANGES;
+}
+
+// Edits
+
+// The item that the reply will show. A new one has the id of its place, whatever the request calls it.
+EOSSTS CDbSortFeature::NoteId(std::string& noted, const char* id, const CDbSortItem& item) const
+{
+    if (m_pDbSorter->GetCmdAction() != SORTER_CMD_SET)
+        noted = *id ? item.GetSortMgrId() : "";
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSortFeature::BackupRule(const DbSortElement&)
+EOSSTS CDbSortFeature::NoBackup(const char* item) const
 {
-    OsLogError("BackupRule() for MULTIFEED is not supported...");
-    return OS_STS_SUCCESS;
-}
-
-EOSSTS CDbSortFeature::DeleteRuleOrGroup(const DbSortElement&)
-{
-    OsLogError("Delete not available for 'sort by %s'...", GetNames().name);
+    OsLogError("We don't have a Backup %s defined. This should not happen...", item);
     return OS_STS_FAIL;
 }
 
-EOSSTS CDbSortFeature::MoveRuleGroup(const DbSortElement&, E_SORTER_CMD_ACTION)
+void CDbSortFeature::LogStaleBackup(const char* item) const
 {
-    OsLogError("Move Rule not available for 'sort by %s'...", GetNames().name);
+    OsLogError("We already have a Backup %s defined. This should not happen...", item);
+}
+
+EOSSTS CDbSortFeature::BackupRule(const char*)
+{
+    return FeatureHasNoRules(__func__);
+}
+
+EOSSTS CDbSortFeature::RestoreBackupRule(const char*)
+{
+    return FeatureHasNoRules(__func__);
+}
+
+EOSSTS CDbSortFeature::ClearBackupRule(const char*)
+{
+    return FeatureHasNoRules(__func__);
+}
+
+EOSSTS CDbSortFeature::DeleteRuleOrGroup(const char*)
+{
+    OsLogError("Delete not available for 'sort by %s'...", m_names.name);
+    return OS_STS_FAIL;
+}
+
+EOSSTS CDbSortFeature::MoveRuleGroup(const char*, E_SORTER_CMD_ACTION)
+{
+    OsLogError("Move Rule not available for 'sort by %s'...", m_names.name);
     return OS_STS_FAIL;
 }

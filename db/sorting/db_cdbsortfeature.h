@@ -1,76 +1,133 @@
 #pragma once
-// One way of sorting. A feature is a value: a command works on it in place and keeps a copy to put back when it fails.
+// One way of sorting, and what all four have in common: a switch, their texts, reading, writing and comparing them.
+//
+// There are three copies. The saved copy lasts for one command and is put back when that fails; the kept item of a list
+// lasts from the begin of a change to its end; the profile copy tells whether the profile is modified.
 
-#include <memory>
+#include <functional>
 #include <optional>
+#include <span>
 #include <string>
+#include <tuple>
 
-#include "db/sorting/db_cdbsorter.h"
-#include "db/sorting/db_cdbsortvalue.h"
+#include "db/sorting/db_cdbsortitem.h"
+#include "db/sorting/db_csortdispatch.h"
 
 struct DbSortNames {
-    const char* name;     // "patch"
-    const char* title;    // "Patch", in messages
-    const char* inquiry;  // "sortpatch"
-    const char* config;   // "sortpatchconfig"
-    const char* enable;   // "sortpatchenable"
+    EDB_SORTER_FEATURE feature;
+    const char* name;  // these two in messages
+    const char* title;
+    const char* inquiry;  // elements
+    const char* config;
+    const char* enable;
+    const char* defaults;
 };
 
+inline constexpr char s_szSortBarcodeConfigDefault[] =
+    "<sortbarcodeconfig>\n\t<sortbarcodeenable>false</sortbarcodeenable>\n"
+    "\t<sortbarcodeuserotatedimage>false</sortbarcodeuserotatedimage>\n</sortbarcodeconfig>";
+// The scanner's default tray takes the place of its key.
+inline constexpr char s_szSortMultifeedConfigDefault[] =
+    "<sortmultifeedconfig>\n\t<sortmultifeedenable>false</sortmultifeedenable>\n"
+    "\t<sortmultifeedpaperdestination>sorterpaperdestinationdefault</sortmultifeedpaperdestination>\n</sortmultifeedconfig>";
+inline constexpr char s_szSortPatchConfigDefault[] =
+    "<sortpatchconfig>\n\t<sortpatchenable>false</sortpatchenable>\n</sortpatchconfig>";
+inline constexpr char s_szSortSizeConfigDefault[] =
+    "<sortsizeconfig>\n\t<sortsizeenable>false</sortsizeenable>\n</sortsizeconfig>";
+
+// clang-format off
 inline constexpr DbSortNames kDbSortNames[] = {
-    {"barcode", "Barcode", "sortbarcode", "sortbarcodeconfig", "sortbarcodeenable"},
-    {"multifeed", "Multifeed", "sortmultifeed", "sortmultifeedconfig", "sortmultifeedenable"},
-    {"patch", "Patch", "sortpatch", "sortpatchconfig", "sortpatchenable"},
-    {"size", "Size", "sortsize", "sortsizeconfig", "sortsizeenable"},
+    {DB_SORTER_FEATURE_BARCODE,   "barcode",   "Barcode",   "sortbarcode",   "sortbarcodeconfig",   "sortbarcodeenable",   s_szSortBarcodeConfigDefault},
+    {DB_SORTER_FEATURE_MULTIFEED, "multifeed", "Multifeed", "sortmultifeed", "sortmultifeedconfig", "sortmultifeedenable", s_szSortMultifeedConfigDefault},
+    {DB_SORTER_FEATURE_PATCH,     "patch",     "Patch",     "sortpatch",     "sortpatchconfig",     "sortpatchenable",     s_szSortPatchConfigDefault},
+    {DB_SORTER_FEATURE_SIZE,      "size",      "Size",      "sortsize",      "sortsizeconfig",      "sortsizeenable",      s_szSortSizeConfigDefault},
 };
+// clang-format on
+
+inline const DbSortNames& DbSortNamesOf(int feature)
+{
+    return kDbSortNames[feature - DB_SORTER_FEATURE_BARCODE];
+}
+
+inline std::span<const DbSortNames> DbSortSelection(int features)
+{
+    return {kDbSortNames, features == DB_SORTER_FEATURES_BARCODE ? 1 : std::size(kDbSortNames)};
+}
 
 class CDbSortFeature {
 public:
-    static std::unique_ptr<CDbSortFeature> Create(CDbSorter* sorter, int feature);  // switched off, without rules
-    virtual ~CDbSortFeature() = default;
-    virtual std::unique_ptr<CDbSortFeature> Copy() const = 0;
-    std::unique_ptr<CDbSortFeature> Cleanup() const;  // a new one that has only the profile copy of this
+    virtual ~CDbSortFeature();
+    CDbSortFeature(const CDbSortFeature&) = delete;
+    CDbSortFeature& operator=(const CDbSortFeature&) = delete;
 
-    int GetNumber() const { return m_number; }
-    const DbSortNames& GetNames() const { return kDbSortNames[m_number - 1]; }
+    const DbSortNames& GetNames() const { return m_names; }
+    bool IsEnabled() const { return m_enable == "true"; }
 
-    const char* Get(EDB_SORTER_DATATYPE kind);
+    const char* Get(EDB_SORTER_DATATYPE kind);  // the feature keeps the text
     EOSSTS Set(EDB_SORTER_DATATYPE kind, const char* text);
+    void Cleanup();  // switched off, without rules; the profile copy and the saved copy stay
+    EOSSTS SaveBackupCopy(EDB_SORTER_DATATYPE kind);
+    EOSSTS RestoreBackupCopy(EDB_SORTER_DATATYPE kind);
     bool IsProfileModified();
     EOSSTS Dump(EDB_SORTER_DATATYPE kind);
 
-    // Reads the feature's element as the sorter's command says, and checks everything. 3: a value was refused, and what
-    // was read before it is good.
-    EOSSTS Validate(const std::string& block);
-    EOSSTS Validate();
+    // Reads the document as the sorter's command says, unless it is parsed; then checks everything and sets every access.
+    // After a failure the values are as far as it came.
+    virtual EOSSTS Validate(const char* xml, bool parsed);
     std::optional<std::string> ReconstructXML(bool report);  // none when it is too long
-    virtual void ClearModifiedFlags() { m_enable.modified = false; }
+    virtual void ClearModifiedFlags() = 0;
 
-    // Edits of a list. An item is the feature's element of a request; the level is the sorter's report context.
-    virtual EOSSTS BackupRule(const DbSortElement& item);
-    virtual void EndAdd(E_SORTER_REPORTCONTEXT, bool /*cancel*/) {}
-    virtual EOSSTS EndChange(E_SORTER_REPORTCONTEXT, bool /*cancel*/) { return OS_STS_SUCCESS; }
-    virtual void CancelEdit() {}
-    virtual EOSSTS DeleteRuleOrGroup(const DbSortElement& item);
-    virtual EOSSTS MoveRuleGroup(const DbSortElement& item, E_SORTER_CMD_ACTION action);
+    // Edits of a list; here for a feature without one. A request names its item by sortmgrid.
+    virtual EOSSTS BackupRule(const char* request);
+    virtual EOSSTS RestoreBackupRule(const char* request);
+    virtual EOSSTS ClearBackupRule(const char* request);
+    virtual EOSSTS DeleteRuleOrGroup(const char* request);
+    virtual EOSSTS MoveRuleGroup(const char* request, E_SORTER_CMD_ACTION action);
+    virtual void EndAdd(E_SORTER_REPORTCONTEXT /*level*/, bool /*cancel*/) {}
+    virtual void EndChange(E_SORTER_REPORTCONTEXT /*level*/, bool /*cancel*/) {}
+    virtual void PutInOrder() {}  // after an add or a change
 
 protected:
-    CDbSortFeature(CDbSorter* sorter, int number) : m_sorter(sorter), m_number(number) {}
-    CDbSortFeature(const CDbSortFeature&) = default;
+    using Undo = std::function<void()>;
 
-    virtual EOSSTS Read(const DbSortElement& child) = 0;  // each child of the element, the switch too once it is stored
-    virtual EOSSTS Check() = 0;                           // the values, and sets every access
+    // The last constructor calls Cleanup.
+    CDbSortFeature(CDbSorter* sorter, EDB_SORTER_FEATURE feature, const DbSortTemplate& form);
+
+    virtual void Initialize() = 0;  // its values but the switch
+    virtual void ReadLimits() {}
+    virtual Undo Keep() = 0;  // all its values, through KeepValues
+    virtual EOSSTS Check() = 0;
     virtual void Write(std::string& out, bool report) = 0;
+    virtual void DumpCurrent() = 0;
 
-    bool IsEnabled() const { return m_enable == "true"; }
-    void WriteSwitch(std::string& out, const char* id, const CDbSortString& value, bool report);
-    static EOSSTS SetPlainText(CDbSortString& value, const DbSortElement& element);  // one that no list checks
+    template <class... Values>
+    static Undo KeepValues(Values&... values)
+    {
+        return [places = std::tie(values...), kept = std::tuple(values...)]() mutable { places = std::move(kept); };
+    }
 
-    CDbSorter* m_sorter;
-    CDbSortString m_enable{"false", DB_ACCESS_ENABLED};
+    int GetLimit(const std::string& id);  // of a count, from the inquiry; 0 where it doesn't say
+    EOSSTS SetEnable(const char* text, CDbSortString* dependent = nullptr);  // that one's access follows the switch
+    void WriteValue(std::string& out, const DbSortSetting& setting, const CDbSortString& value, bool report);
+    bool IsItemReport(bool report) const;  // of one group or rule: without the feature's own values
+    bool IsChangesReport(bool report) const;
+    EOSSTS NoteId(std::string& noted, const char* id, const CDbSortItem& item) const;
+    EOSSTS Revalidate();                   // after a delete or a move
+    EOSSTS NoBackup(const char* item) const;
+    void LogStaleBackup(const char* item) const;
+
+    CDbSorter* const m_pDbSorter;
+    CDbSortString m_enable;
 
 private:
-    int m_number;
+    bool IsBarcode() const { return m_names.feature == DB_SORTER_FEATURE_BARCODE; }
+    EOSSTS ParseCurrent(const char* xml);
+
+    const DbSortNames& m_names;
+    const DbSortTemplate& m_template;
+    CSortDispatch* m_dispatch = nullptr;  // from the first reading on
     std::string m_default;
-    std::string m_current;
+    std::optional<std::string> m_current;  // as the last set left it
     std::optional<std::string> m_szProfile;
+    Undo m_saved;
 };

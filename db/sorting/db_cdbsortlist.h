@@ -5,99 +5,131 @@
 #include <optional>
 #include <vector>
 
-#include "db/sorting/db_cdbsorter.h"
-#include "db/sorting/db_cdbsortvalue.h"
+#include "db/sorting/db_cdbsortitem.h"
 
 template <class Item>
 class CDbSortList {
 public:
-    std::vector<Item> items;
-    size_t selected = 0;
-    EDBACCESS accesslist = DB_ACCESS_DISABLED;
-    EDBACCESS accessadd = DB_ACCESS_DISABLED;
-    EDBACCESS accessmove = DB_ACCESS_DISABLED;
+    auto begin() { return m_items.begin(); }
+    auto end() { return m_items.end(); }
+    auto begin() const { return m_items.begin(); }
+    auto end() const { return m_items.end(); }
+    int Count() const { return static_cast<int>(m_items.size()); }
+    bool IsFull() const { return Count() >= m_limit; }
+    void SetLimit(int limit) { m_limit = limit; }
 
-    // No id means the last item.
-    std::optional<size_t> Find(const std::string& id) const
+    // Back to the start; the limit stays.
+    void Clear()
     {
-        const std::optional<size_t> position = id.empty() ? items.size() - 1 : DbSortPosition(id);
-        return position && *position < items.size() ? position : std::nullopt;
-    }
-    bool IsFull(int limit) const { return std::ssize(items) >= limit; }
-
-    Item& Append(Item item, bool undoable)
-    {
-        selected = items.size();
-        if (undoable)
-            m_appended = selected;
-        return items.emplace_back(std::move(item));
+        const int limit = m_limit;
+        *this = {};
+        m_limit = limit;
     }
 
-    void Delete(size_t position)
+    // Null where there is none. An item stays where it is until the list changes.
+    Item* At(int position) { return position >= 0 && position < Count() ? &m_items[position] : nullptr; }
+    Item* Find(std::string_view id) { return At(DbSortPosition(id)); }
+    Item* FindOrLast(std::string_view id) { return id.empty() ? At(Count() - 1) : Find(id); }
+
+    const std::string& GetSelected() const { return m_selected; }
+    void Select(const std::string& id) { m_selected = id; }
+
+    // Tentative: by an add, whose cancel takes it away again.
+    Item* Append(Item item, bool tentative)
     {
-        items.erase(items.begin() + static_cast<ptrdiff_t>(position));
-        for (std::optional<size_t>* const mark : {&m_appended, &m_changed})
-            if (*mark == position)
-                mark->reset();
-            else if (*mark > position)
-                --**mark;
-        if (!items.empty())
-            selected = std::min(position, items.size() - 1);
+        item.SetSortMgrId(Count());
+        item.m_added = tentative;
+        Select(item.GetSortMgrId());
+        return &m_items.emplace_back(std::move(item));
     }
 
-    void Swap(size_t one, size_t other)
+    void Delete(int position)
     {
-        std::swap(items[one], items[other]);
-        for (std::optional<size_t>* const mark : {&m_appended, &m_changed})
-            if (*mark == one || *mark == other)
-                *mark = one + other - **mark;
+        m_items.erase(begin() + position);
+        Renumber();
+        if (Count() > 0)
+            Select(DbSortId(std::min(position, Count() - 1)));
+    }
+
+    void Swap(int one, int other)
+    {
+        std::swap(m_items[one], m_items[other]);
+        Renumber();
+    }
+
+    template <class Predicate>
+    void MoveToEnd(Predicate last)
+    {
+        std::stable_partition(begin(), end(), [&](const Item& item) { return !last(item); });
+        Renumber();
     }
 
     void EndAdd(bool cancel)
     {
-        if (cancel && m_appended)
-            Delete(*m_appended);
-        m_appended.reset();
+        for (int position = Count() - 1; position >= 0; --position)
+            if (std::exchange(m_items[position].m_added, false) && cancel)
+                Delete(position);
     }
 
-    bool IsChanging() const { return m_changed.has_value(); }
-    void BeginChange(size_t position)
+    bool IsChanging() const { return m_kept.has_value(); }
+    void BeginChange(Item& item)
     {
-        m_changed = position;
-        m_kept.assign(1, items[position]);
+        m_kept = item;
+        item.m_changing = true;
     }
     void EndChange(bool cancel)
     {
-        if (cancel && m_changed)
-            items[*m_changed] = m_kept.front();
-        m_changed.reset();
-        m_kept.clear();
+        for (Item& item : m_items) {
+            if (std::exchange(item.m_changing, false) && cancel) {
+                m_kept->m_id = item.m_id;
+                m_kept->m_added = item.m_added;
+                item = *m_kept;
+            }
+        }
+        m_kept.reset();
+    }
+
+    // Adding: the item that filled the list is still being made, and the editor keeps its button until that has an id.
+    void SetAccess(bool enabled, bool adding, EDBACCESS list, EDBACCESS move)
+    {
+        m_eAccessAdd = DbSortEnabled(enabled && (adding || !IsFull()));
+        m_eAccessList = list;
+        m_eAccessMove = move;
     }
 
     void ReportAccess(CDbSorter* sorter, std::string& out, int depth) const
     {
         DbSortOpen(out, depth, "sortmgraccessitemlist");
-        DbSortWrite(out, depth + 1, "sortmgridselected", DbSortId(selected));
-        sorter->ReportAccess(out, depth + 1, "sortmgraccesslist", accesslist);
-        sorter->ReportAccess(out, depth + 1, "sortmgraccessadd", accessadd);
-        sorter->ReportAccess(out, depth + 1, "sortmgraccessmove", accessmove);
+        DbSortWrite(out, depth + 1, "sortmgridselected", m_selected);
+        sorter->ReportAccess(out, depth + 1, "sortmgraccesslist", m_eAccessList);
+        sorter->ReportAccess(out, depth + 1, "sortmgraccessadd", m_eAccessAdd);
+        sorter->ReportAccess(out, depth + 1, "sortmgraccessmove", m_eAccessMove);
         DbSortClose(out, depth, "sortmgraccessitemlist");
     }
 
-private:
-    std::optional<size_t> m_appended;  // by the open add
-    std::optional<size_t> m_changed;   // by the open change
-    std::vector<Item> m_kept;          // that one, as it was
-};
+    // Only: the id of the one item to write, empty for the last; null for all.
+    void Write(std::string& out, bool report, const std::string* only)
+    {
+        for (Item& item : m_items)
+            if (!only || &item == FindOrLast(*only))
+                item.ReconstructXML(out, report);
+    }
 
-// The head of an item's report: its id and what may be done with it.
-inline void DbSortReportItem(CDbSorter* sorter, std::string& out, size_t position, EDBACCESS up, EDBACCESS down)
-{
-    DbSortWrite(out, 2, "sortmgrid", DbSortId(position));
-    DbSortOpen(out, 2, "sortmgraccessitem");
-    sorter->ReportAccess(out, 3, "sortmgraccesschange", DB_ACCESS_ENABLED);
-    sorter->ReportAccess(out, 3, "sortmgraccessdelete", DB_ACCESS_ENABLED);
-    sorter->ReportAccess(out, 3, "sortmgraccessmoveup", up);
-    sorter->ReportAccess(out, 3, "sortmgraccessmovedown", down);
-    DbSortClose(out, 2, "sortmgraccessitem");
-}
+    void ClearModifiedFlags() { std::ranges::for_each(m_items, &Item::ClearModifiedFlags); }
+    void Dump() const { std::ranges::for_each(m_items, &Item::Dump); }
+
+private:
+    void Renumber()
+    {
+        for (int position = 0; position < Count(); ++position)
+            m_items[position].SetSortMgrId(position);
+    }
+
+    std::vector<Item> m_items;
+    std::optional<Item> m_kept;  // the item of an open change, as it was
+    int m_limit = 0;
+    std::string m_selected = "0";
+    EDBACCESS m_eAccessList = DB_ACCESS_DISABLED;
+    EDBACCESS m_eAccessAdd = DB_ACCESS_DISABLED;
+    EDBACCESS m_eAccessMove = DB_ACCESS_DISABLED;
+};

@@ -5,40 +5,28 @@
 
 class CDbSortMultifeed final : public CDbSortFeature {
 public:
-    explicit CDbSortMultifeed(CDbSorter* sorter)
-        : CDbSortFeature(sorter, DB_SORTER_FEATURE_MULTIFEED),
-          m_destination(sorter->GetDefaultDestination(), DB_ACCESS_DISABLED)
-    {
-    }
+    explicit CDbSortMultifeed(CDbSorter* sorter);
 
-    std::unique_ptr<CDbSortFeature> Copy() const override { return std::make_unique<CDbSortMultifeed>(*this); }
-    void ClearModifiedFlags() override { m_enable.modified = m_destination.modified = false; }
+    // It has no edits that would have read its values before: a document is always read.
+    EOSSTS Validate(const char* xml, bool) override { return CDbSortFeature::Validate(xml, /*parsed=*/!xml); }
+    void ClearModifiedFlags() override;
 
 private:
-    static constexpr DbSortChoice kDestination = {"sortmultifeedpaperdestination", kDbSortTrays};
+    OS_XML_HANDLER(CDbSortMultifeed, EnterSortmultifeedconfig);
+    OS_XML_HANDLER(CDbSortMultifeed, ExitSortmultifeedconfig);
+    OS_XML_HANDLER(CDbSortMultifeed, EnterSortmultifeedconfigSortmultifeedenable);
+    OS_XML_HANDLER(CDbSortMultifeed, EnterSortmultifeedconfigSortmultifeedpaperdestination);
 
-    EOSSTS Read(const DbSortElement& child) override
-    {
-        m_destination.modified |= child.name == GetNames().enable;  // its access follows
-        return child.name == kDestination.id ? SetPlainText(m_destination, child) : OS_STS_SUCCESS;
-    }
+    EOSSTS SetSortMultifeedEnable(const char* text) { return SetEnable(text, &m_destination); }
+    EOSSTS SetSortMultifeedPaperDestination(const char* text);
+    const char* GetSortMultifeedEnable() const { return m_enable.GetCurrentString(); }
+    const char* GetSortMultifeedPaperDestination() const { return m_destination.GetCurrentString(); }
 
-    EOSSTS Check() override
-    {
-        m_destination.access = DbSortEnabled(IsEnabled());
-        return OS_STS_SUCCESS;
-    }
-
-    void Write(std::string& out, bool report) override
-    {
-        if (report) {
-            m_sorter->ReportEnum(out, {GetNames().enable}, m_enable);
-            m_sorter->ReportEnum(out, kDestination, m_destination);
-        } else {
-            DbSortWrite(out, 1, GetNames().enable, m_enable);
-            DbSortWrite(out, 1, kDestination.id, m_destination);
-        }
-    }
+    void Initialize() override;
+    Undo Keep() override { return KeepValues(m_enable, m_destination); }
+    EOSSTS Check() override { return OS_STS_SUCCESS; }  // the tray is the scanner's to judge
+    void Write(std::string& out, bool report) override;
+    void DumpCurrent() override;
 
     CDbSortString m_destination;
 };

@@ -2,109 +2,131 @@
 
 #include "db/sorting/db_cdbsortpatchrule.h"
 
-#include <algorithm>
-
+#include "db/sorting/db_cdbsortpatch.h"
 #include "os/core/os_habits.h"
 
-namespace {
+// clang-format off
+constinit const DbSortField<CDbSortPatchRule> CDbSortPatchRule::kFields[] = {
+    {&CDbSortPatchRule::m_type,                 "      m_pSortPatchType.....................", {"sortpatchtype", s_sortPatchTypeUI}},
+    {&CDbSortPatchRule::m_deleteimage,          "      m_pSortPatchDeleteImage..............", {"sortpatchdeleteimage"}},
+    {&CDbSortPatchRule::m_destination,          "      SortPatchPaperDestination............", {"sortpatchpaperdestination", s_sortPatchPaperDestinationUI}},
+    {&CDbSortPatchRule::m_followingmode,        "      m_pSortPatchFollowingMode............", {"sortpatchfollowingmode", s_sortPatchFollowingModeUI}},
+    {&CDbSortPatchRule::m_followingcount,       "      m_pSortPatchFollowingCount...........", "sortpatchfollowingcount"},
+    {&CDbSortPatchRule::m_followingdestination, "      SortPatchFollowingPaperDestination...",
+     {.id = "sortpatchfollowingpaperdestination", .order = s_sortPatchFollowingPaperDestinationUI, .list = "sortpatchpaperdestination"}},
+};
+// clang-format on
 
-constexpr const char* kPatchTypes[] = {"patchtransfer", "patchtype1",  "patchtype2",  "patchtype3",  "patchtype4",
-                                       "patchtype6",    "patchtype10", "patchtype11", "patchtype12", "patchtype13",
-                                       "patchtype14",   "patchtype15", "all"};
-constexpr DbSortChoice kPatchType = {"sortpatchtype", kPatchTypes};
-constexpr DbSortChoice kPatchDeleteImage = {"sortpatchdeleteimage"};
-constexpr DbSortChoice kPatchDestination = {"sortpatchpaperdestination", kDbSortTrays};
-constexpr DbSortChoice kPatchFollowingMode = {"sortpatchfollowingmode", kDbSortFollowingModes};
-constexpr DbSortChoice kPatchFollowingDestination = {"sortpatchfollowingpaperdestination", kDbSortTrays,
-                                                     kPatchDestination.id};
-constexpr char kPatchCount[] = "sortpatchfollowingcount";
-
-}  // namespace
-
-CDbSortPatchRule::CDbSortPatchRule(CDbSorter* sorter, const std::vector<CDbSortPatchRule>& others)
-    : m_sorter(sorter), m_followingdestination(sorter->GetDefaultDestination())
+CDbSortPatchRule::CDbSortPatchRule(int position, CDbSorter* sorter, CDbSortPatch* feature)
+    : CDbSortRule(sorter, position), m_feature(feature)
 {
-    const auto taken = [&](std::string_view type) {
-        return std::ranges::any_of(others, [&](const CDbSortPatchRule& other) { return other.m_pSortPatchType == type; });
-    };
-    if (const std::string type = taken("all") ? sorter->FirstFree(kPatchType, taken) : ""; !type.empty())
-        m_pSortPatchType.SetCurrentString(type);
+    m_followingdestination.SetCurrentString(sorter->GetDefaultDestination());
+    m_followingcount = {0, 0, 8, 1};  // until Validate gives it the scanner's limits
+    if (Taken()(GetSortPatchType()))
+        if (const char* const type = sorter->FirstFree(kFields[Type].setting, Taken()))
+            m_type.SetCurrentString(type);
 }
 
-// The accesses of the other two follow from the mode.
-void CDbSortPatchRule::SetSortPatchFollowingMode(const std::string& mode)
+DbSortTaken CDbSortPatchRule::Taken() const
 {
-    m_pSortPatchFollowingMode.SetCurrentString(mode);
-    m_pSortPatchFollowingCount.modified = m_followingdestination.modified = true;
+    return [this](const char* type) { return m_feature->IsPatchTypeInUse(type, GetSortMgrId()); };
 }
 
-EOSSTS CDbSortPatchRule::Read(const DbSortElement& rule, const CDbSortPatchRule*)
+int CDbSortPatchRule::GetSortPatchFollowingCountMin() const
 {
-    for (const auto& [name, text, children] : rule.children) {
-        if (name == kPatchType.id) {
-            m_pSortPatchType.SetCurrentString(text);
-            m_pSortPatchFollowingMode.modified = m_pSortPatchFollowingCount.modified = m_followingdestination.modified =
-                true;
-        } else if (name == kPatchDeleteImage.id) {
-            m_pSortPatchDeleteImage.SetCurrentString(text);
-        } else if (name == kPatchDestination.id) {
-            m_destination.SetCurrentString(text);
-        } else if (name == kPatchFollowingMode.id) {
-            SetSortPatchFollowingMode(text);
-        } else if (name == kPatchFollowingDestination.id) {
-            m_followingdestination.SetCurrentString(text);
-        } else if (name == kPatchCount) {
-            const std::optional<int> count = DbSortNumber(text);
-            if (!count || !m_pSortPatchFollowingCount.SetCurrentConstraints(*count, m_sorter->RangeMin(kPatchCount),
-                                                                            m_sorter->RangeMax(kPatchCount)))
-                return OS_STS_FAIL;
-        }
-    }
-    return OS_STS_SUCCESS;
+    return m_pDbSorter->RangeGetMin(kFields[FollowingCount].setting.id);
 }
 
-EOSSTS CDbSortPatchRule::Validate(bool enabled)
+int CDbSortPatchRule::GetSortPatchFollowingCountMax() const
 {
-    if (!m_sorter->ValidateChoice(kPatchType, m_pSortPatchType) ||
-        m_sorter->ValidateTrueFalse(kPatchDeleteImage.id, m_pSortPatchDeleteImage.GetCurrentString()) != OS_STS_SUCCESS ||
-        !m_sorter->ValidateChoice(kPatchDestination, m_destination) ||
-        !m_sorter->ValidateChoice(kPatchFollowingMode, m_pSortPatchFollowingMode) ||
-        !m_sorter->ValidateChoice(kPatchFollowingDestination, m_followingdestination))
+    return m_pDbSorter->RangeGetMax(kFields[FollowingCount].setting.id);
+}
+
+// A value marks those whose access follows from it.
+
+EOSSTS CDbSortPatchRule::SetSortPatchType(const char* text)
+{
+    for (const Value dependent : {FollowingMode, FollowingCount, FollowingDestination})
+        kFields[dependent].Of(*this).SetModified();
+    const EOSSTS status = CDbSorter::SetSortString(m_type, text, kFields[Type].setting.id);
+    if (status != OS_STS_SUCCESS)
+        OsLogError("SetSortPatchType() failed...%d", status);
+    return status;
+}
+
+EOSSTS CDbSortPatchRule::SetSortPatchDeleteImage(const char* text)
+{
+    return CDbSorter::SetSortString(m_deleteimage, text, kFields[DeleteImage].setting.id);
+}
+
+EOSSTS CDbSortPatchRule::SetSortPatchPaperDestination(const char* text)
+{
+    return CDbSorter::SetSortString(m_destination, text, kFields[Destination].setting.id);
+}
+
+EOSSTS CDbSortPatchRule::SetSortPatchFollowingMode(const char* text)
+{
+    const EOSSTS status = SetFollowingMode(text, kFields[FollowingMode].setting.id);
+    if (status != OS_STS_SUCCESS)
+        OsLogError("SetSortPatchFollowingMode() failed...%d", status);
+    return status;
+}
+
+EOSSTS CDbSortPatchRule::SetSortPatchFollowingCount(const char* text)
+{
+    return CDbSorter::SetSortRange(m_followingcount, text, GetSortPatchFollowingCountMin(), GetSortPatchFollowingCountMax());
+}
+
+EOSSTS CDbSortPatchRule::SetSortPatchFollowingPaperDestination(const char* text)
+{
+    return CDbSorter::SetSortString(m_followingdestination, text, kFields[FollowingDestination].setting.id);
+}
+
+EOSSTS CDbSortPatchRule::Validate()
+{
+    const DbSortSetting& deleteimage = kFields[DeleteImage].setting;
+    const bool valid = IsListed(kFields[Type].setting, m_type) &&
+                       (CDbSorter::ValidateTrueFalse(deleteimage.id, m_deleteimage) == OS_STS_SUCCESS ||
+                        Refuse(deleteimage, m_deleteimage)) &&
+                       IsListed(kFields[Destination].setting, m_destination) &&
+                       IsListed(kFields[FollowingMode].setting, m_followingmode) &&
+                       IsListed(kFields[FollowingDestination].setting, m_followingdestination);
+    if (!valid)
         return OS_STS_FAIL;
-    m_pSortPatchFollowingCount.SetLimits(m_sorter->RangeMin(kPatchCount), m_sorter->RangeMax(kPatchCount));
-    m_pSortPatchFollowingCount.Snap();
+    m_followingcount.SetMin(GetSortPatchFollowingCountMin());
+    m_followingcount.SetMax(GetSortPatchFollowingCountMax());
+    CDbSorter::ValidateRange(m_followingcount, /*snap=*/true);
 
-    if (enabled && GoesLast())
+    const bool enabled = m_feature->IsEnabled();
+    for (const Value value : {Type, DeleteImage, Destination, FollowingMode})
+        kFields[value].Of(*this).SetAccess(DbSortShown(enabled));
+    if (enabled && IsForAll()) {
         SetSortPatchFollowingMode("none");
-    m_pSortPatchType.access = m_pSortPatchDeleteImage.access = m_destination.access = DbSortShown(enabled);
-    m_pSortPatchFollowingMode.access = enabled ? DbSortEnabled(!GoesLast()) : DB_ACCESS_HIDDEN;
-    m_pSortPatchFollowingCount.access = DbSortShown(enabled && m_pSortPatchFollowingMode == "some");
-    m_followingdestination.access = DbSortShown(enabled && m_pSortPatchFollowingMode != "none");
+        m_followingmode.SetAccess(DB_ACCESS_DISABLED);
+    }
+    SetFollowingAccess(enabled);
     return OS_STS_SUCCESS;
 }
 
-void CDbSortPatchRule::Write(std::string& out) const
+void CDbSortPatchRule::ReconstructXML(std::string& out, bool report) const
 {
-    DbSortWrite(out, 2, kPatchType.id, m_pSortPatchType);
-    DbSortWrite(out, 2, kPatchDeleteImage.id, m_pSortPatchDeleteImage);
-    DbSortWrite(out, 2, kPatchDestination.id, m_destination);
-    DbSortWrite(out, 2, kPatchFollowingMode.id, m_pSortPatchFollowingMode);
-    DbSortWrite(out, 2, kPatchFollowingDestination.id, m_followingdestination);
-    DbSortWrite(out, 2, kPatchCount, m_pSortPatchFollowingCount);
-}
-
-void CDbSortPatchRule::Report(std::string& out, const DbSortTaken& taken)
-{
-    m_sorter->ReportEnum(out, kPatchType, m_pSortPatchType, taken);
-    m_sorter->ReportEnum(out, kPatchDeleteImage, m_pSortPatchDeleteImage);
-    m_sorter->ReportEnum(out, kPatchDestination, m_destination);
-    m_sorter->ReportEnum(out, kPatchFollowingMode, m_pSortPatchFollowingMode);
-    m_sorter->ReportEnum(out, kPatchFollowingDestination, m_followingdestination);
-    m_sorter->ReportRange(out, kPatchCount, m_pSortPatchFollowingCount);
+    WriteHead(out, 1, "sortpatchrule", report);
+    if (report)
+        ReportEnum(out, kFields[Type].setting, m_type, Taken(), "Patch Type");
+    else
+        WriteField(out, 2, kFields[Type], report);
+    for (const Value value : {DeleteImage, Destination, FollowingMode, FollowingDestination, FollowingCount})
+        WriteField(out, 2, kFields[value], report);
+    DbSortClose(out, 1, "sortpatchrule");
 }
 
 void CDbSortPatchRule::ClearModifiedFlags()
 {
-    m_pSortPatchType.modified = m_pSortPatchDeleteImage.modified = m_destination.modified = false;
-    m_pSortPatchFollowingMode.modified = m_pSortPatchFollowingCount.modified = m_followingdestination.modified = false;
+    ClearFields(kFields);
+}
+
+void CDbSortPatchRule::Dump() const
+{
+    DumpLine("   Rule................................", GetSortMgrId());
+    DumpFields(kFields);
 }

@@ -1,33 +1,39 @@
 #pragma once
-// Where sheets with one patch code go, and the sheets that follow them.
+// Where the sheets with one patch code go, and those that follow them.
 
-#include "db/sorting/db_cdbsorter.h"
-#include "db/sorting/db_cdbsortvalue.h"
+#include "db/sorting/db_cdbsortrules.h"
 
-class CDbSortPatchRule {
+class CDbSortPatch;
+
+class CDbSortPatchRule : public CDbSortRule, private CDbSortFollowing {
 public:
-    static constexpr int kFeature = DB_SORTER_FEATURE_PATCH;
-    static constexpr char kElement[] = "sortpatchrule";
-    static constexpr char kLimit[] = "sortpatchrulecount";
+    CDbSortPatchRule(int position, CDbSorter* sorter, CDbSortPatch* feature);
 
-    CDbSortPatchRule(CDbSorter* sorter, const std::vector<CDbSortPatchRule>& others);
+    // Validate judges the texts.
+    EOSSTS SetSortPatchType(const char* text);
+    EOSSTS SetSortPatchDeleteImage(const char* text);
+    EOSSTS SetSortPatchPaperDestination(const char* text);
+    EOSSTS SetSortPatchFollowingMode(const char* text);
+    EOSSTS SetSortPatchFollowingCount(const char* text);
+    EOSSTS SetSortPatchFollowingPaperDestination(const char* text);
+    const char* GetSortPatchType() const { return m_type.GetCurrentString(); }
+    bool IsForAll() const { return m_type == "all"; }
 
-    const CDbSortString& GetKey() const { return m_pSortPatchType; }  // what no two rules should share
-    bool GoesLast() const { return m_pSortPatchType == "all"; }
-    EOSSTS Read(const DbSortElement& rule, const CDbSortPatchRule* other);
-    EOSSTS Validate(bool enabled);
-    void Write(std::string& out) const;
-    void Report(std::string& out, const DbSortTaken& taken);
+    EOSSTS Validate();
+    void ReconstructXML(std::string& out, bool report) const;
     void ClearModifiedFlags();
+    void Dump() const;
 
 private:
-    void SetSortPatchFollowingMode(const std::string& mode);
+    enum Value { Type, DeleteImage, Destination, FollowingMode, FollowingCount, FollowingDestination, Values };
+    static const DbSortField<CDbSortPatchRule> kFields[Values];
 
-    CDbSorter* m_sorter;
-    CDbSortString m_pSortPatchType{"all"};
-    CDbSortString m_pSortPatchDeleteImage{"false"};
+    int GetSortPatchFollowingCountMin() const;
+    int GetSortPatchFollowingCountMax() const;
+    DbSortTaken Taken() const;
+
+    CDbSortPatch* m_feature;
+    CDbSortString m_type{"all"};
+    CDbSortString m_deleteimage{"false"};
     CDbSortString m_destination{"rearexit"};
-    CDbSortString m_pSortPatchFollowingMode{"none"};
-    CDbSortString m_followingdestination;
-    CDbSortRange m_pSortPatchFollowingCount{0, 0, 8, 1};
 };

@@ -2,174 +2,190 @@
 
 #include "db/sorting/db_cdbsortrules.h"
 
+#include "db/sorting/db_cdbsortpatchrule.h"
+#include "db/sorting/db_cdbsortsizerule.h"
 #include "os/core/os_habits.h"
 
-// A set and the begin of an add append a rule; every other command finds one by its id.
-template <class Rule>
-EOSSTS CDbSortRules<Rule>::Read(const DbSortElement& child)
+const char* CDbSortRule::ReportEnum(std::string& out, const DbSortSetting& setting, const CDbSortString& value,
+                                    const DbSortTaken& taken, const char* what) const
 {
-    if (child.name != Rule::kElement)
-        return OS_STS_SUCCESS;
-    std::vector<Rule>& rules = m_rules.items;
-    std::string& id = m_sorter->GetEdit().ruleid;
-    const E_SORTER_CMD_ACTION command = m_sorter->GetCmdAction();
-    if (command == SORTER_CMD_SET || command == SORTER_CMD_ADDBEGIN) {
-        if (m_rules.IsFull(m_sorter->RangeMax(Rule::kLimit))) {
-            OsLogError("Too many Sort %s Rules. We already have <%zu>...", GetNames().title, rules.size());
-            return OS_STS_FAIL;
-        }
-        m_sorter->SetReportContext(SORTER_REPORTCONTEXT_RULE);
-        m_rules.Append(Rule(m_sorter, rules), command == SORTER_CMD_ADDBEGIN);
-    } else {
-        const std::string named = child.Id().empty() ? id : child.Id();
-        const std::optional<size_t> position = m_rules.Find(named);
-        if (!position) {
-            OsLogError("No Sort %s Rules are defined. We can't update it <%zu>...", GetNames().title, rules.size());
-            return OS_STS_FAIL;
-        }
-        id = named;
-        m_rules.selected = *position;
+    const E_SORTER_CMD_ACTION command = m_pDbSorter->GetCmdAction();
+    const bool edited =
+        command == SORTER_CMD_ADDBEGIN || command == SORTER_CMD_CHANGEBEGIN || command == SORTER_CMD_SETTINGCHANGED;
+    if (!edited || !m_pDbSorter->IsReported(value.IsModified())) {
+        m_pDbSorter->ReportEnum(out, setting, value);
+        return nullptr;
     }
-    const size_t other = m_rules.selected == 0 ? 1 : 0;
-    return rules[m_rules.selected].Read(child, other < rules.size() ? &rules[other] : nullptr);
+    const char* const current =
+        taken(value.GetCurrentString()) ? m_pDbSorter->FirstFree(setting, taken) : value.GetCurrentString();
+    if (!current) {
+        OsLogSerious("Error finding current %s...", what);
+        return nullptr;
+    }
+    CDbSortString shown = value;
+    shown.SetCurrentString(current);
+    m_pDbSorter->ReportEnum(out, setting, shown, taken);
+    return current;
+}
+
+// Reading. A set and the begin of an add append a rule for each element; the other commands that read find one.
+
+template <class Rule>
+EOSSTS CDbSortRules<Rule>::EnterRule(const char* content)
+{
+    const E_SORTER_CMD_ACTION command = m_pDbSorter->GetCmdAction();
+    if (command == SORTER_CMD_SET || command == SORTER_CMD_ADDBEGIN)
+        return CreateRule();
+    return LocateRule(DbSortContent(content, "sortmgrid").value_or(m_pDbSorter->GetEdit().ruleid));
 }
 
 template <class Rule>
-EOSSTS CDbSortRules<Rule>::Check()
+EOSSTS CDbSortRules<Rule>::CreateRule()
 {
-    // The rule that is being added may be the one that fills the list.
-    const bool room =
-        !m_rules.IsFull(m_sorter->RangeMax(Rule::kLimit)) || (m_sorter->IsAdding() && m_sorter->GetEdit().ruleid.empty());
-    m_rules.accessadd = DbSortEnabled(IsEnabled() && room);
-    m_rules.accessmove = DB_ACCESS_HIDDEN;
-    m_rules.accesslist = DbSortEnabled(IsEnabled() && !m_rules.items.empty());
-    for (Rule& rule : m_rules.items) {
-        if (const EOSSTS status = rule.Validate(IsEnabled()); status != OS_STS_SUCCESS) {
-            OsLogError("'Sort by %s' Rule Validation error...%d", GetNames().title, status);
-            return OS_STS_FAIL;
-        }
+    if (m_rules.IsFull()) {
+        OsLogError("Too many Sort %s Rules. We already have <%d>...", GetNames().title, m_rules.Count());
+        return OS_STS_FAIL;
     }
+    if (m_pDbSorter->IsAdding())
+        m_pDbSorter->SetReportContext(SORTER_REPORTCONTEXT_RULE);
+    m_rule = m_rules.Append(NewRule(m_rules.Count()), m_pDbSorter->IsAdding());
     return OS_STS_SUCCESS;
 }
 
 template <class Rule>
-bool CDbSortRules<Rule>::IsReported(size_t position) const
+EOSSTS CDbSortRules<Rule>::LocateRule(std::string_view id)
 {
-    const DbSortEdit& edit = m_sorter->GetEdit();
-    const E_SORTER_REPORTTYPE type = m_sorter->GetReportType();
-    if (type == SORTER_REPORTTYPE_COMPLETEITEM && edit.action == SORTER_CMD_CHANGEBEGIN)
-        return DbSortPosition(edit.ruleid) == position;
-    const bool added = type == SORTER_REPORTTYPE_COMPLETEITEM && m_sorter->IsAdding() &&
-                       m_sorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE;
-    return (type != SORTER_REPORTTYPE_CHANGES && !added) || m_rules.Find(edit.ruleid) == position;
+    m_rule = m_rules.FindOrLast(id);
+    if (m_rule)
+        SetSelectedRule(m_rule->GetSortMgrId());
+    else if (id.empty())
+        OsLogError("No Sort %s Rules are defined. We can't update it <%d>...", GetNames().title, m_rules.Count());
+    else
+        OsLogError("Couldn't find %s Rule <%s>...", GetNames().title, std::string(id).c_str());
+    return m_rule ? OS_STS_SUCCESS : OS_STS_FAIL;
+}
+
+template <class Rule>
+EOSSTS CDbSortRules<Rule>::ExitRule()
+{
+    m_rule = nullptr;
+    return OS_STS_SUCCESS;
+}
+
+template <class Rule>
+bool CDbSortRules<Rule>::IsInUse(const char* (Rule::*value)() const, std::string_view text, std::string_view asking) const
+{
+    return std::ranges::any_of(m_rules,
+                               [&](const Rule& rule) { return rule.GetSortMgrId() != asking && (rule.*value)() == text; });
+}
+
+// Checking and writing
+
+template <class Rule>
+EOSSTS CDbSortRules<Rule>::Check()
+{
+    m_rules.SetAccess(IsEnabled(), m_pDbSorter->IsAdding() && m_pDbSorter->GetEdit().ruleid.empty(),
+                      DbSortEnabled(IsEnabled() && m_rules.Count() > 0), DB_ACCESS_HIDDEN);
+    for (Rule& rule : m_rules) {
+        if (const EOSSTS status = rule.Validate()) {
+            OsLogError("'Sort by %s' Rule Validation error...%d", GetNames().title, status);
+            return OS_STS_FAIL;
+        }
+        rule.SetAccessValues(DB_ACCESS_ENABLED, DB_ACCESS_HIDDEN, DB_ACCESS_HIDDEN, DB_ACCESS_ENABLED);
+    }
+    return OS_STS_SUCCESS;
 }
 
 template <class Rule>
 void CDbSortRules<Rule>::Write(std::string& out, bool report)
 {
     if (report)
-        m_rules.ReportAccess(m_sorter, out, 1);
-    WriteSwitch(out, GetNames().enable, m_enable, report);
-    const E_SORTER_CMD_ACTION command = m_sorter->GetCmdAction();
-    const bool editing =
-        command == SORTER_CMD_ADDBEGIN || command == SORTER_CMD_CHANGEBEGIN || command == SORTER_CMD_SETTINGCHANGED;
-    for (size_t position = 0; position < m_rules.items.size(); ++position) {
-        if (report && !IsReported(position))
-            continue;
-        Rule& rule = m_rules.items[position];
-        const DbSortTaken taken = [&](std::string_view value) {
-            return std::ranges::any_of(m_rules.items,
-                                       [&](const Rule& other) { return &other != &rule && other.GetKey() == value; });
-        };
-        DbSortOpen(out, 1, Rule::kElement);
-        if (report) {
-            DbSortReportItem(m_sorter, out, position, DB_ACCESS_HIDDEN, DB_ACCESS_HIDDEN);
-            rule.Report(out, editing ? taken : nullptr);
-        } else {
-            rule.Write(out);
-        }
-        DbSortClose(out, 1, Rule::kElement);
-    }
+        m_rules.ReportAccess(m_pDbSorter, out, 1);
+    if (!IsItemReport(report))
+        WriteValue(out, {GetNames().enable}, m_enable, report);
+
+    const DbSortEdit& edit = m_pDbSorter->GetEdit();
+    const bool changed = IsItemReport(report) && edit.action == SORTER_CMD_CHANGEBEGIN;
+    const bool added = IsItemReport(report) && m_pDbSorter->GetReportContext() == SORTER_REPORTCONTEXT_RULE;
+    if (!changed || !edit.ruleid.empty())
+        m_rules.Write(out, report, IsChangesReport(report) || changed || added ? &edit.ruleid : nullptr);
 }
 
 template <class Rule>
 void CDbSortRules<Rule>::ClearModifiedFlags()
 {
-    m_enable.modified = false;
-    for (Rule& rule : m_rules.items)
-        rule.ClearModifiedFlags();
+    m_enable.SetModified(false);
+    m_rules.ClearModifiedFlags();
 }
 
 template <class Rule>
-std::string CDbSortRules<Rule>::RuleId(const DbSortElement& item)
+void CDbSortRules<Rule>::DumpRules() const
 {
-    const DbSortElement* const rule = item.Find(Rule::kElement);
-    return (rule ? *rule : item).Id();
+    OsLogDebug("   Rule count................................<%d>", m_rules.Count());
+    m_rules.Dump();
+}
+
+// Edits
+
+template <class Rule>
+Rule* CDbSortRules<Rule>::NamedRule(const char* request, const char* adjective)
+{
+    const std::string id = DbSortFirstId(request);
+    if (id.empty())
+        OsLogError("Couldn't find the <sortmgrid> for the %s Rule. Rule XML = %s...", adjective, request);
+    else if (!m_rules.Find(id))
+        OsLogError("Couldn't find %s Rule <%s>...", GetNames().title, id.c_str());
+    return m_rules.Find(id);
 }
 
 template <class Rule>
-EOSSTS CDbSortRules<Rule>::BackupRule(const DbSortElement& item)
+EOSSTS CDbSortRules<Rule>::BackupRule(const char* request)
 {
-    const std::string id = RuleId(item);
-    const std::optional<size_t> position = m_rules.Find(id);
     if (m_rules.IsChanging())
-        OsLogError("We already have a Backup Rule defined. This should not happen...");
+        LogStaleBackup("Rule");
     m_rules.EndChange(/*cancel=*/false);
-    if (id.empty() || !position) {
-        OsLogError("Couldn't find the <sortmgrid> for the specified Rule. Rule XML = %s...", id.c_str());
+    Rule* const rule = NamedRule(request, GetNames().feature == DB_SORTER_FEATURE_SIZE ? "embedded" : "specified");
+    if (!rule)
         return OS_STS_FAIL;
-    }
-    m_rules.BeginChange(*position);
+    m_rules.BeginChange(*rule);
+    return OS_STS_SUCCESS;
+}
+
+template <class Rule>
+EOSSTS CDbSortRules<Rule>::RestoreBackupRule(const char* request)
+{
+    if (!NamedRule(request, "specified"))
+        return OS_STS_FAIL;
+    if (!m_rules.IsChanging())
+        return NoBackup("Rule");
+    m_rules.EndChange(/*cancel=*/true);
+    return OS_STS_SUCCESS;
+}
+
+template <class Rule>
+EOSSTS CDbSortRules<Rule>::ClearBackupRule(const char*)
+{
+    m_rules.EndChange(/*cancel=*/false);
     return OS_STS_SUCCESS;
 }
 
 template <class Rule>
 void CDbSortRules<Rule>::EndAdd(E_SORTER_REPORTCONTEXT, bool cancel)
 {
-    m_rules.EndAdd(cancel);
-    if (!cancel && m_sorter->GetCmdAction() == SORTER_CMD_ADDEND)
-        MovePatchTypeAllRuleToLast();
+    const DbSortEdit& edit = m_pDbSorter->GetEdit();
+    m_rules.EndAdd(cancel && edit.action == SORTER_CMD_ADDBEGIN && edit.feature == GetNames().feature);
 }
 
 template <class Rule>
-EOSSTS CDbSortRules<Rule>::EndChange(E_SORTER_REPORTCONTEXT, bool cancel)
+EOSSTS CDbSortRules<Rule>::DeleteRule(const char* request)
 {
-    if (cancel && !m_rules.IsChanging()) {
-        OsLogError("We don't have a Backup Rule defined. This should not happen...");
-        return OS_STS_FAIL;
-    }
-    m_rules.EndChange(cancel);
-    if (!cancel)
-        MovePatchTypeAllRuleToLast();
-    return OS_STS_SUCCESS;
-}
-
-template <class Rule>
-void CDbSortRules<Rule>::CancelEdit()
-{
-    m_rules.EndChange(/*cancel=*/true);
-    m_rules.EndAdd(/*cancel=*/true);
-}
-
-template <class Rule>
-void CDbSortRules<Rule>::MovePatchTypeAllRuleToLast()
-{
-    for (size_t position = 1; position < m_rules.items.size(); ++position)
-        if (m_rules.items[position - 1].GoesLast() && !m_rules.items[position].GoesLast())
-            m_rules.Swap(position - 1, position);
-}
-
-template <class Rule>
-EOSSTS CDbSortRules<Rule>::DeleteRuleOrGroup(const DbSortElement& item)
-{
-    const std::string id = RuleId(item);
-    const std::optional<size_t> position = m_rules.Find(id);
-    if (id.empty() || !position) {
+    const std::string id = DbSortFirstId(request);
+    if (!m_rules.Find(id)) {
         OsLogError("Couldn't find the Rule to Delete. Rule ID=%s...", id.c_str());
         return OS_STS_FAIL;
     }
-    m_rules.Delete(*position);
-    return Validate();
+    m_rules.Delete(DbSortPosition(id));
+    return Revalidate();
 }
 
 template class CDbSortRules<CDbSortPatchRule>;

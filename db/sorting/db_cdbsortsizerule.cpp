@@ -2,151 +2,188 @@
 
 #include "db/sorting/db_cdbsortsizerule.h"
 
-#include <algorithm>
-
+#include "db/sorting/db_cdbsortsize.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 
 namespace {
 
-constexpr const char* kSizeModes[] = {"lessthan", "greaterthan", "between"};
-constexpr DbSortChoice kSizeDestination = {"sortsizepaperdestination", kDbSortTrays};
-constexpr DbSortChoice kSizeMode = {"sortsizelengthmode", kSizeModes};
-constexpr char kSizeLength1[] = "sortsizelength1";
-constexpr char kSizeLength2[] = "sortsizelength2";
+constexpr OsRow<const char*, const char*> kSizeTrayRanges[] = {
+    {"lowertray", "sortsizelowertraylength"},
+    {"uppertray", "sortsizeuppertraylength"},
+    {"rearexit", "sortsizerearexitlength"},
+};
+
+// In 1/1200 inch.
+constexpr int kSizeStep = 12;
+constexpr int kSizeFirstLength1 = 7200;
+constexpr int kSizeFirstLength2 = 18000;
 
 }  // namespace
 
-CDbSortSizeRule::CDbSortSizeRule(CDbSorter* sorter, const std::vector<CDbSortSizeRule>& others)
-    : m_sorter(sorter), m_destination(sorter->GetDefaultDestination())
+// clang-format off
+constinit const DbSortField<CDbSortSizeRule> CDbSortSizeRule::kFields[] = {
+    {&CDbSortSizeRule::m_destination, "      SortSizePaperDestination............", {"sortsizepaperdestination", s_sortSizePaperDestinationUI}},
+    {&CDbSortSizeRule::m_mode,        "      SortSizeLengthMode...............",    {"sortsizelengthmode", s_sortSizeLengthModeUI}},
+    {&CDbSortSizeRule::m_length1,     "      SortSizeLength1..............",        "sortsizelength1"},
+    {&CDbSortSizeRule::m_length2,     "      SortSizeLength2..............",        "sortsizelength2"},
+};
+// clang-format on
+
+// It begins as "between", the one mode in which both lengths get limits.
+CDbSortSizeRule::CDbSortSizeRule(int position, CDbSorter* sorter, CDbSortSize* feature)
+    : CDbSortRule(sorter, position), m_feature(feature), m_destination(sorter->GetDefaultDestination()), m_mode("between"),
+      m_length1(0, 0, 0, kSizeStep), m_length2(m_length1)
 {
-    const Room room = GetOtherRuleConstraints(others.empty() ? nullptr : &others.front()).value_or(Room{});
-    UpdateMinMax(room);
-    m_length1.SetCurrent(7200);
-    m_length2.SetCurrent(18000);
-    SetSortSizeLengthMode("lessthan", room);
+    feature->GetOtherRuleConstraints(*this);
+    UpdateMinMax();
+    m_length1.SetCurrent(kSizeFirstLength1, /*clamp=*/true);
+    m_length2.SetCurrent(kSizeFirstLength2, /*clamp=*/true);
+    SetSortSizeLengthMode("lessthan");
 }
 
-std::optional<CDbSortSizeRule::Room> CDbSortSizeRule::GetOtherRuleConstraints(const CDbSortSizeRule* other)
+// The limits
+
+const char* CDbSortSizeRule::TrayRange() const
 {
-    if (!other)
-        return Room{};
-    if (other->m_mode == "lessthan")
-        return Room{other->m_length1.GetCurrent(), std::nullopt};
-    if (other->m_mode == "greaterthan")
-        return Room{std::nullopt, other->m_length1.GetCurrent()};
-    if (other->m_mode == "between")
-        return Room{other->m_length2.GetCurrent(), other->m_length1.GetCurrent()};
-    OsLogSerious("We don't have a valid length mode...<%s>", other->m_mode.GetCurrentString().c_str());
-    return std::nullopt;
+    for (const auto& [tray, range] : kSizeTrayRanges)
+        if (m_destination == tray)
+            return range;
+    Refuse(kFields[Destination].setting, m_destination);
+    return nullptr;
 }
 
-std::pair<int, int> CDbSortSizeRule::DestinationLimits() const
+int CDbSortSizeRule::GetCurrentPaperDestinationMinValue() const
 {
-    const std::string& tray = m_destination.GetCurrentString();
-    if (std::ranges::find(kDbSortTrays, tray) == std::end(kDbSortTrays)) {
-        OsLogError("'sortsizepaperdestination' contains an invalid value...%s", tray.c_str());
-        return {-1, -1};
+    const char* const range = TrayRange();
+    return range ? m_pDbSorter->RangeGetMin(range) : -1;
+}
+
+int CDbSortSizeRule::GetCurrentPaperDestinationMaxValue() const
+{
+    const char* const range = TrayRange();
+    return range ? m_pDbSorter->RangeGetMax(range) : -1;
+}
+
+void CDbSortSizeRule::SetTrayLimits(CDbSortRange& length) const
+{
+    length.SetMin(GetCurrentPaperDestinationMinValue());
+    length.SetMax(GetCurrentPaperDestinationMaxValue());
+}
+
+void CDbSortSizeRule::UpdateMinMax()
+{
+    SetTrayLimits(m_length1);
+    if (IsBetween() || m_mode == "greaterthan")
+        m_length1.SetMin(m_feature->GetLowerLimit().value_or(m_length1.GetMin()));
+    if (IsBetween() || m_mode == "lessthan")
+        m_length1.SetMax(m_feature->GetUpperLimit().value_or(m_length1.GetMax()));
+    if (IsBetween()) {
+        m_length2.SetMin(m_length1.GetMin());
+        m_length2.SetMax(m_length1.GetMax());
     }
-    const std::string range = "sortsize" + tray + "length";
-    return {m_sorter->RangeMin(range.c_str()), m_sorter->RangeMax(range.c_str())};
 }
 
-void CDbSortSizeRule::UpdateMinMax(const Room& room)
+// The values
+
+void CDbSortSizeRule::SetLength2(int length)
 {
-    const auto [min, max] = DestinationLimits();
-    const bool between = m_mode == "between";
-    m_length1.SetLimits(between || m_mode == "greaterthan" ? room.lower.value_or(min) : min,
-                        between || m_mode == "lessthan" ? room.upper.value_or(max) : max);
-    if (between)
-        m_length2.SetLimits(m_length1.GetMin(), m_length1.GetMax());
+    m_length2.SetCurrent(IsBetween() ? std::max(length, GetSortSizeLength1()) : length, /*clamp=*/true);
 }
 
-void CDbSortSizeRule::SetSortSizeLength2(int length)
+EOSSTS CDbSortSizeRule::SetSortSizePaperDestination(const char* text)
 {
-    m_length2.SetCurrent(m_mode == "between" ? std::max(length, m_length1.GetCurrent()) : length);
-}
-
-void CDbSortSizeRule::SetSortSizeLengthMode(const std::string& mode, const Room& room)
-{
-    m_mode.SetCurrentString(mode);
-    m_length2.access = DbSortShown(m_mode == "between");
-    UpdateMinMax(room);
-    SetSortSizeLength2(m_length2.GetCurrent());
-    m_length1.SetCurrent(m_length1.GetCurrent());
-}
-
-EOSSTS CDbSortSizeRule::Read(const DbSortElement& rule, const CDbSortSizeRule* other)
-{
-    const std::optional<Room> room = GetOtherRuleConstraints(other);
-    if (!room) {
-        OsLogError("Failed to get 'other' Rule's constraint data...");
-        return OS_STS_FAIL;
-    }
-    UpdateMinMax(*room);
-    for (const auto& [name, text, children] : rule.children) {
-        if (name == kSizeDestination.id) {
-            m_destination.SetCurrentString(text);
-            UpdateMinMax(*room);
-            m_length1.SetCurrent(m_length1.GetCurrent());
-            m_length2.SetCurrent(m_length2.GetCurrent());
-        } else if (name == kSizeMode.id) {
-            SetSortSizeLengthMode(text, *room);
-        } else if (name == kSizeLength1 || name == kSizeLength2) {
-            const std::optional<int> length = DbSortNumber(text);
-            if (!length)
-                return OS_STS_FAIL;
-            if (name == kSizeLength2) {
-                SetSortSizeLength2(*length);
-                continue;
-            }
-            m_length1.SetCurrent(*length);
-            if (m_mode == "between" && m_length2.GetCurrent() < m_length1.GetCurrent())
-                m_length2.SetCurrent(m_length1.GetCurrent());
-        }
-    }
+    if (const EOSSTS status = CDbSorter::SetSortString(m_destination, text, kFields[Destination].setting.id))
+        return status;
+    UpdateMinMax();
+    m_length1.SetCurrent(GetSortSizeLength1(), /*clamp=*/true);
+    m_length2.SetCurrent(GetSortSizeLength2(), /*clamp=*/true);
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSortSizeRule::Validate(bool enabled)
+EOSSTS CDbSortSizeRule::SetSortSizeLengthMode(const char* text)
 {
-    if (!m_sorter->ValidateChoice(kSizeDestination, m_destination) || !m_sorter->ValidateChoice(kSizeMode, m_mode))
+    if (const EOSSTS status = CDbSorter::SetSortString(m_mode, text, kFields[Mode].setting.id))
+        return status;
+    m_length2.SetAccess(DbSortShown(IsBetween()));
+    UpdateMinMax();
+    SetLength2(GetSortSizeLength2());
+    m_length1.SetCurrent(GetSortSizeLength1(), /*clamp=*/true);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSortSizeRule::SetSortSizeLength1(const char* text)
+{
+    const std::optional<int> length = DbSortNumber(text);
+    if (!length)
         return OS_STS_FAIL;
-    const auto [min, max] = DestinationLimits();
-    if (max < 0)
+    UpdateMinMax();
+    m_length1.SetCurrent(*length, /*clamp=*/true);
+    if (IsBetween() && GetSortSizeLength2() < GetSortSizeLength1())
+        SetLength2(GetSortSizeLength1());
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSortSizeRule::SetSortSizeLength2(const char* text)
+{
+    const std::optional<int> length = DbSortNumber(text);
+    if (!length)
+        return OS_STS_FAIL;
+    SetTrayLimits(m_length2);  // in a mode that doesn't use it no other rule limits it: a stored rule reads back as it was
+    UpdateMinMax();
+    SetLength2(*length);
+    return OS_STS_SUCCESS;
+}
+
+EOSSTS CDbSortSizeRule::Validate()
+{
+    if (!IsListed(kFields[Destination].setting, m_destination) || !IsListed(kFields[Mode].setting, m_mode) || !TrayRange())
         return OS_STS_FAIL;
     for (CDbSortRange* const length : {&m_length1, &m_length2}) {
-        length->SetLimits(min, max);
-        length->Snap();
+        SetTrayLimits(*length);
+        CDbSorter::ValidateRange(*length, /*snap=*/true);
     }
-    if (m_mode == "between" && m_length2.GetCurrent() < m_length1.GetCurrent()) {
-        OsLogError("'sortsizelength2' (%d) must be greater than 'sortsizelength1' (%d)...", m_length2.GetCurrent(),
-                   m_length1.GetCurrent());
+    if (IsBetween() && GetSortSizeLength2() < GetSortSizeLength1()) {
+        OsLogError("'sortsizelength2' (%d) must be greater than 'sortsizelength1' (%d)...", GetSortSizeLength2(),
+                   GetSortSizeLength1());
         return OS_STS_FAIL;
     }
-    m_destination.access = m_mode.access = m_length1.access = DbSortShown(enabled);
-    m_length2.access = DbSortShown(enabled && m_mode == "between");
+    for (const Value value : {Destination, Mode, Length1, Length2})
+        kFields[value].Of(*this).SetAccess(DbSortShown(m_feature->IsEnabled() && (value != Length2 || IsBetween())));
     return OS_STS_SUCCESS;
 }
 
-void CDbSortSizeRule::Write(std::string& out) const
+// The forms
+
+void CDbSortSizeRule::ReconstructXML(std::string& out, bool report)
 {
-    DbSortWrite(out, 2, kSizeDestination.id, m_destination);
-    DbSortWrite(out, 2, kSizeMode.id, m_mode);
-    DbSortWrite(out, 2, kSizeLength1, m_length1);
-    DbSortWrite(out, 2, kSizeLength2, m_length2);
+    WriteHead(out, 1, "sortsizerule", report);
+    if (report)
+        Report(out);
+    else
+        for (const auto& field : kFields)
+            WriteField(out, 2, field, report);
+    DbSortClose(out, 1, "sortsizerule");
 }
 
-// A rule whose mode another one has takes the first free one.
-void CDbSortSizeRule::Report(std::string& out, const DbSortTaken& taken)
+void CDbSortSizeRule::Report(std::string& out)
 {
-    const bool tray = !m_sorter->ReportEnum(out, kSizeDestination, m_destination).empty();
-    if (const std::string shown = m_sorter->ReportEnum(out, kSizeMode, m_mode, taken); taken && !shown.empty())
-        SetSortSizeLengthMode(shown, {});
-    m_sorter->ReportRange(out, kSizeLength1, m_length1, tray);
-    m_sorter->ReportRange(out, kSizeLength2, m_length2, tray);
+    WriteField(out, 2, kFields[Destination], /*report=*/true);
+    const auto taken = [this](const char* mode) { return m_feature->IsLengthModeInUse(mode, GetSortMgrId()); };
+    if (const char* const shown = ReportEnum(out, kFields[Mode].setting, m_mode, taken, "Length Mode"))
+        SetSortSizeLengthMode(std::string(shown).c_str());
+    // Their limits are the tray's.
+    m_pDbSorter->ReportRange(out, kFields[Length1].setting.id, m_length1, /*force=*/m_destination.IsModified());
+    m_pDbSorter->ReportRange(out, kFields[Length2].setting.id, m_length2, /*force=*/m_destination.IsModified());
 }
 
 void CDbSortSizeRule::ClearModifiedFlags()
 {
-    m_destination.modified = m_mode.modified = m_length1.modified = m_length2.modified = false;
+    ClearFields(kFields);
+}
+
+void CDbSortSizeRule::Dump() const
+{
+    DumpLine("   Rule................................", GetSortMgrId());
+    DumpFields(kFields);
 }

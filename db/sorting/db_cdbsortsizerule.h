@@ -1,41 +1,44 @@
 #pragma once
-// Where sheets of some lengths go. Each tray takes its own lengths, and the first other rule narrows them further.
+// Where the sheets of some lengths go. Each tray has lengths of its own, and a length is moved into its limits.
 
-#include "db/sorting/db_cdbsorter.h"
-#include "db/sorting/db_cdbsortvalue.h"
+#include "db/sorting/db_cdbsortrules.h"
 
-class CDbSortSizeRule {
+class CDbSortSize;
+
+class CDbSortSizeRule : public CDbSortRule {
 public:
-    static constexpr int kFeature = DB_SORTER_FEATURE_SIZE;
-    static constexpr char kElement[] = "sortsizerule";
-    static constexpr char kLimit[] = "sortsizerulecount";
+    CDbSortSizeRule(int position, CDbSorter* sorter, CDbSortSize* feature);
 
-    CDbSortSizeRule(CDbSorter* sorter, const std::vector<CDbSortSizeRule>& others);
+    // Validate judges the texts.
+    EOSSTS SetSortSizePaperDestination(const char* text);
+    EOSSTS SetSortSizeLengthMode(const char* text);
+    EOSSTS SetSortSizeLength1(const char* text);
+    EOSSTS SetSortSizeLength2(const char* text);
+    const char* GetSortSizeLengthMode() const { return m_mode.GetCurrentString(); }
+    int GetSortSizeLength1() const { return m_length1.GetCurrent(); }
+    int GetSortSizeLength2() const { return m_length2.GetCurrent(); }
+    void UpdateMinMax();  // from the tray and the other rule; the lengths stay
 
-    const CDbSortString& GetKey() const { return m_mode; }  // what no two rules should share
-    bool GoesLast() const { return false; }
-    EOSSTS Read(const DbSortElement& rule, const CDbSortSizeRule* other);
-    EOSSTS Validate(bool enabled);
-    void Write(std::string& out) const;
-    void Report(std::string& out, const DbSortTaken& taken);
+    EOSSTS Validate();
+    void ReconstructXML(std::string& out, bool report);  // an edited rule takes the mode that its report shows
     void ClearModifiedFlags();
+    void Dump() const;
 
 private:
-    // What another rule leaves free.
-    struct Room {
-        std::optional<int> lower;
-        std::optional<int> upper;
-    };
-    static std::optional<Room> GetOtherRuleConstraints(const CDbSortSizeRule* other);
+    enum Value { Destination, Mode, Length1, Length2, Values };
+    static const DbSortField<CDbSortSizeRule> kFields[Values];
 
-    std::pair<int, int> DestinationLimits() const;
-    void UpdateMinMax(const Room& room);
-    void SetSortSizeLengthMode(const std::string& mode, const Room& room);
-    void SetSortSizeLength2(int length);
+    bool IsBetween() const { return m_mode == "between"; }
+    const char* TrayRange() const;  // null for what is no tray
+    int GetCurrentPaperDestinationMinValue() const;
+    int GetCurrentPaperDestinationMaxValue() const;
+    void SetTrayLimits(CDbSortRange& length) const;
+    void SetLength2(int length);
+    void Report(std::string& out);
 
-    CDbSorter* m_sorter;
+    CDbSortSize* m_feature;
     CDbSortString m_destination;
-    CDbSortString m_mode{"between"};
-    CDbSortRange m_length1{12, 12, 120, 12};
-    CDbSortRange m_length2{12, 12, 120, 12};
+    CDbSortString m_mode;
+    CDbSortRange m_length1;
+    CDbSortRange m_length2;
 };

@@ -1,0 +1,60 @@
+#define OS_UNIT "db_cdbsortpatch"
+
+#include "db/sorting/db_cdbsortpatch.h"
+
+#include "os/core/os_habits.h"
+
+namespace {
+
+constexpr DbSortElement kPatchElements[] = {
+    {0, "sortpatchconfig", DbSortElement::EnterExit},
+    {1, "sortpatchenable"},
+    {1, "sortpatchrule", DbSortElement::EnterExit},
+    {2, "sortmgrid"},
+    {2, "sortpatchtype"},
+    {2, "sortpatchdeleteimage"},
+    {2, "sortpatchpaperdestination"},
+    {2, "sortpatchfollowingmode"},
+    {2, "sortpatchfollowingcount"},
+    {2, "sortpatchfollowingpaperdestination"},
+};
+constexpr DbSortTemplate kPatchTemplate = {"dbsortpatch", "CDbSortPatch", kPatchElements};
+
+}  // namespace
+
+// clang-format off
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfig, OS_STS_SUCCESS);
+DB_SORT_HANDLER(CDbSortPatch, ExitSortpatchconfig, OS_STS_SUCCESS);
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchenable, SetSortPatchEnable(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchrule, EnterRule(content));
+DB_SORT_HANDLER(CDbSortPatch, ExitSortpatchconfigSortpatchrule, ExitRule());
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortmgrid, EnterRuleId(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchtype, m_rule->SetSortPatchType(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchdeleteimage, m_rule->SetSortPatchDeleteImage(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchpaperdestination, m_rule->SetSortPatchPaperDestination(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingmode, m_rule->SetSortPatchFollowingMode(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingcount, m_rule->SetSortPatchFollowingCount(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingpaperdestination, m_rule->SetSortPatchFollowingPaperDestination(content));
+// clang-format on
+
+CDbSortPatch::CDbSortPatch(CDbSorter* sorter) : CDbSortRules(sorter, DB_SORTER_FEATURE_PATCH, kPatchTemplate)
+{
+    Cleanup();
+}
+
+bool CDbSortPatch::IsPatchTypeInUse(const char* type, std::string_view asking) const
+{
+    return IsInUse(&CDbSortPatchRule::GetSortPatchType, type, asking);
+}
+
+void CDbSortPatch::MovePatchTypeAllRuleToLast()
+{
+    m_rules.MoveToEnd([](const CDbSortPatchRule& rule) { return rule.IsForAll(); });
+}
+
+void CDbSortPatch::DumpCurrent()
+{
+    OsLogDebug("Sort Patch Config................................");
+    OsLogDebug("   SortPatchEnable............................<%s>", GetSortPatchEnable());
+    DumpRules();
+}
