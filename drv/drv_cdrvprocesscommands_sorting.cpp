@@ -2,20 +2,12 @@
 // The commands that read, replace and edit the rules that send sheets to the trays.
 
 #include "db/core/db_cdatabase.h"
-#include "db/sorting/db_cdbsorter.h"
+#include "db/sorting/db_cdbsortfeature.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "os/core/os_habits.h"
-#include "os/core/os_table.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
-
-constexpr OsRow<EDB_SORTER_FEATURE, const char*> kSortConfigurations[] = {
-    {DB_SORTER_FEATURE_BARCODE, "sortbarcodeconfig"},
-    {DB_SORTER_FEATURE_MULTIFEED, "sortmultifeedconfig"},
-    {DB_SORTER_FEATURE_PATCH, "sortpatchconfig"},
-    {DB_SORTER_FEATURE_SIZE, "sortsizeconfig"},
-};
 
 // Type: null where the reply doesn't say it.
 void SortWriteReply(COsXmlTask* reply, const char* type, const char* report)
@@ -34,9 +26,9 @@ void SortWriteReply(COsXmlTask* reply, const char* type, const char* report)
 
 std::optional<EDB_SORTER_FEATURE> CDrvProcessCommands::FindSortFeature(const std::string& id)
 {
-    for (const auto& [feature, name] : kSortConfigurations)
-        if (id == name)
-            return feature;
+    for (const DbSortNames& names : kDbSortNames)
+        if (id == names.config)
+            return names.feature;
     return std::nullopt;
 }
 

@@ -51,7 +51,10 @@ void CDbSortBarcodeRule::Initialize()
     const int shortest = m_pDbSorter->RangeGetMin("sortbarcodelength");
     m_length1 = m_length2 = {shortest, shortest, m_pDbSorter->RangeGetMax("sortbarcodelength"), 1};
     m_index = {0, 0, BarcodeCount(), 1};
-    InitRegion();
+    InitSortBarcodeImageOffsetX();
+    InitSortBarcodeImageOffsetY();
+    InitSortBarcodeImageWidth();
+    InitSortBarcodeImageHeight();
     SetSortBarcodeType("any1d");
     SetSortBarcodeSide("front");
     SetSortBarcodeIndex("0");
@@ -65,19 +68,29 @@ void CDbSortBarcodeRule::Initialize()
     SetSortBarcodeSearchArea("entiredocument");
 }
 
-// The whole sheet, as long as it is now; it may lie on its side.
-void CDbSortBarcodeRule::InitRegion()
+int CDbSortBarcodeRule::SheetHeight() const
 {
     CDatabase* const database = m_pDbSorter->GetDatabase();
-    CDbConfig* const model = database->GetDbConfig();
-    const int height = database->Find(DB_ID_PHYSICALHEIGHTADJUST)
-                           ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
-                           : model->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
-    const int width = std::max(height, model->RangeGetMax("sheetwidth", DB_CONFIGTARGET_MODEL));
-    m_offsetx = {0, 0, width - kCodeSmallestRegion, kCodeRegionStep};
-    m_offsety = {0, 0, height - kCodeSmallestRegion, kCodeRegionStep};
-    m_width = {width, kCodeSmallestRegion, width, kCodeRegionStep};
-    m_height = {height, kCodeSmallestRegion, height, kCodeRegionStep};
+    return database->Find(DB_ID_PHYSICALHEIGHTADJUST)
+               ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
+               : database->GetDbConfig()->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
+}
+
+// A sheet may lie on its side.
+int CDbSortBarcodeRule::SheetWidth() const
+{
+    return std::max(SheetHeight(),
+                    m_pDbSorter->GetDatabase()->GetDbConfig()->RangeGetMax("sheetwidth", DB_CONFIGTARGET_MODEL));
+}
+
+CDbSortRange CDbSortBarcodeRule::RegionOffset(int sheet)
+{
+    return {0, 0, sheet - kCodeSmallestRegion, kCodeRegionStep};
+}
+
+CDbSortRange CDbSortBarcodeRule::RegionSize(int sheet)
+{
+    return {sheet, kCodeSmallestRegion, sheet, kCodeRegionStep};
 }
 
 // What is accepted

@@ -67,7 +67,16 @@ private:
     // clang-format on
 
     void Initialize();
-    void InitRegion();
+    // The region begins as the whole sheet, as large as that is now.
+    void InitSortBarcodeImageOffsetX() { m_offsetx = RegionOffset(SheetWidth()); }
+    void InitSortBarcodeImageOffsetY() { m_offsety = RegionOffset(SheetHeight()); }
+    void InitSortBarcodeImageWidth() { m_width = RegionSize(SheetWidth()); }
+    void InitSortBarcodeImageHeight() { m_height = RegionSize(SheetHeight()); }
+    static CDbSortRange RegionOffset(int sheet);
+    static CDbSortRange RegionSize(int sheet);
+    int SheetHeight() const;
+    int SheetWidth() const;
+
     int BarcodeCount() const;
     bool Lists(Value value, const char* text) const;
     static bool Holds(const CDbSortRange& range, const char* text);

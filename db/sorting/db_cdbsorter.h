@@ -132,8 +132,8 @@ public:
 
     // Storing and checking.
     static EOSSTS SetCommon(const char* text, const char* name, std::optional<std::string>& slot);  // that element of it
-    static EOSSTS SetSortString(CDbSortString& value, const char* text, const char* id);             // refuses markup
-    static EOSSTS SetSortRange(CDbSortRange& value, const char* text, int min, int max);             // with new limits
+    static EOSSTS SetSortString(CDbSortString& value, const char* text, const char* id);            // refuses markup
+    static EOSSTS SetSortRange(CDbSortRange& value, const char* text, int min, int max);            // with new limits
     static EOSSTS ValidateTrueFalse(const char* name, const CDbSortString& value);
     static bool ValidateRange(CDbSortRange& range, bool snap);
     bool ValidateEnum(const DbSortSetting& setting, const char* value);

@@ -101,6 +101,11 @@ EOSSTS CDbSortFeature::Set(EDB_SORTER_DATATYPE kind, const char* text)
     return status;
 }
 
+void CDbSortFeature::ReadLimits()
+{
+    OsLogDebug("Failed to set 'Inquiry' value...%d (this is just a note)", DB_SORTER_DATATYPE_INQUIRY);
+}
+
 int CDbSortFeature::GetLimit(const std::string& id)
 {
     const char* const text = Get(DB_SORTER_DATATYPE_INQUIRY);

@@ -94,8 +94,8 @@ protected:
     CDbSortFeature(CDbSorter* sorter, EDB_SORTER_FEATURE feature, const DbSortTemplate& form);
 
     virtual void Initialize() = 0;  // its values but the switch
-    virtual void ReadLimits() {}
-    virtual Undo Keep() = 0;  // all its values, through KeepValues
+    virtual void ReadLimits();      // of its lists
+    virtual Undo Keep() = 0;        // all its values, through KeepValues
     virtual EOSSTS Check() = 0;
     virtual void Write(std::string& out, bool report) = 0;
     virtual void DumpCurrent() = 0;
@@ -112,7 +112,7 @@ protected:
     bool IsItemReport(bool report) const;  // of one group or rule: without the feature's own values
     bool IsChangesReport(bool report) const;
     EOSSTS NoteId(std::string& noted, const char* id, const CDbSortItem& item) const;
-    EOSSTS Revalidate();                   // after a delete or a move
+    EOSSTS Revalidate();  // after a delete or a move
     EOSSTS NoBackup(const char* item) const;
     void LogStaleBackup(const char* item) const;
 

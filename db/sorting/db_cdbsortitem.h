@@ -44,7 +44,7 @@ protected:
 
     void WriteHead(std::string& out, int depth, const char* name, bool report) const;  // in a report with id and access
     bool IsListed(const DbSortSetting& setting, const CDbSortString& value) const;     // logs a refusal
-    static bool Refuse(const DbSortSetting& setting, const CDbSortString& value);  // that line of the log; false
+    static bool Refuse(const DbSortSetting& setting, const CDbSortString& value);      // that line of the log; false
 
     // The depth is that of the device form.
     template <class Item>

@@ -145,8 +145,10 @@ EOSSTS CDbSortRules<Rule>::BackupRule(const char* request)
         LogStaleBackup("Rule");
     m_rules.EndChange(/*cancel=*/false);
     Rule* const rule = NamedRule(request, GetNames().feature == DB_SORTER_FEATURE_SIZE ? "embedded" : "specified");
-    if (!rule)
+    if (!rule) {
+        OsLogError("Copy Rule failed...");
         return OS_STS_FAIL;
+    }
     m_rules.BeginChange(*rule);
     return OS_STS_SUCCESS;
 }

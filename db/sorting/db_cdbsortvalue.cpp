@@ -52,7 +52,7 @@ EDBSTS CDbSortRange::Validate(int value) const
 EDBSTS CDbSortRange::SetCurrent(int value, bool clamp)
 {
     if (!SortFit(value, m_iMin, m_iMax, clamp))
-        return DB_STS_OUTOFRANGE;
+        return DB_STS_BADARG;
     m_iCurrent = value;
     SetModified();
     return DB_STS_SUCCESS;
@@ -62,14 +62,14 @@ EDBSTS CDbSortRange::SetCurrentConstraints(int current, int min, int max, int st
 {
     if (min > max) {
         OsLogError("min is greater than max...");
-        return DB_STS_OUTOFRANGE;
+        return DB_STS_BADARG;
     }
     if (min != max && int64_t{max} - min < step) {
         OsLogError("step size is too large...");
-        return DB_STS_OUTOFRANGE;
+        return DB_STS_BADARG;
     }
     if (!SortFit(current, min, max, clamp))
-        return DB_STS_OUTOFRANGE;
+        return DB_STS_BADARG;
     InitRangeLong(GetAccess(), current, min, max, min == max ? 0 : step ? step : 1);
     return DB_STS_SUCCESS;
 }

@@ -7,7 +7,7 @@
 
 // Searches that pass over CDATA sections, as those of COsXml don't: a barcode rule may compare with a text that is a tag.
 size_t DbSortFind(std::string_view text, std::string_view tag, size_t from = 0);
-bool DbSortHolds(std::string_view text, const std::string& name);  // its start tag
+bool DbSortHolds(std::string_view text, const std::string& name);              // its start tag
 std::string_view DbSortBlock(std::string_view text, const std::string& name);  // with its tags; empty without one
 std::optional<std::string_view> DbSortContent(std::string_view text, const std::string& name);  // CDATA unwrapped
 

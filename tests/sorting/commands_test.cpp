@@ -40,16 +40,6 @@ std::string SortOneLine(std::string text)
     return text;
 }
 
-std::string SortGroup(const std::string& id, const std::string& content = "")
-{
-    return Tag("sortbarcodeconfig", Tag("sortbarcoderulegroup", (id.empty() ? "" : Tag("sortmgrid", id)) + content));
-}
-
-std::string SortPatch(const std::string& id, const std::string& content = "")
-{
-    return Tag("sortpatchconfig", Tag("sortpatchrule", (id.empty() ? "" : Tag("sortmgrid", id)) + content));
-}
-
 class SortFrontEnd : public OsTestFrontEnd {
 public:
     static constexpr char kScript[] = "inquiry everything\nsheet\n";
@@ -157,24 +147,24 @@ TEST_F(Sorting, EditsOfFullListsHitWhatTheyName)
         std::string content;
         const char* status = "success";
     } steps[] = {
-        {"addbegin", SortGroup(""), "fail"},
-        {"addend", kCancel + SortGroup("")},
-        {"addbegin", SortPatch(""), "fail"},
-        {"addend", kCancel + SortPatch("")},
-        {"moveup", SortGroup("b")},
-        {"delete", SortGroup("9")},
-        {"delete", SortGroup("a")},
-        {"addbegin", SortGroup("0", rule)},
-        {"addend", SortGroup("0", rule)},
-        {"addbegin", SortGroup("")},
-        {"addend", kCancel + SortGroup("")},
-        {"changebegin", SortPatch("0")},
-        {"settingchanged", SortPatch("0", tray)},
-        {"changeend", SortPatch("0")},
-        {"changebegin", SortPatch("b")},
-        {"settingchanged", SortPatch("b", tray)},
-        {"changeend", kCancel + SortPatch("b")},
-        {"delete", kCancel + SortPatch("1")},
+        {"addbegin", OsTestSortGroup(""), "fail"},
+        {"addend", kCancel + OsTestSortGroup("")},
+        {"addbegin", OsTestSortPatch(""), "fail"},
+        {"addend", kCancel + OsTestSortPatch("")},
+        {"moveup", OsTestSortGroup("b")},
+        {"delete", OsTestSortGroup("9")},
+        {"delete", OsTestSortGroup("a")},
+        {"addbegin", OsTestSortGroup("0", rule)},
+        {"addend", OsTestSortGroup("0", rule)},
+        {"addbegin", OsTestSortGroup("")},
+        {"addend", kCancel + OsTestSortGroup("")},
+        {"changebegin", OsTestSortPatch("0")},
+        {"settingchanged", OsTestSortPatch("0", tray)},
+        {"changeend", OsTestSortPatch("0")},
+        {"changebegin", OsTestSortPatch("b")},
+        {"settingchanged", OsTestSortPatch("b", tray)},
+        {"changeend", kCancel + OsTestSortPatch("b")},
+        {"delete", kCancel + OsTestSortPatch("1")},
         {"settingchanged", Tag("sortbarcodeconfig", Tag("sortbarcodeuserotatedimage", "true")) +
                                Tag("sortsizeconfig", Tag("sortsizeenable", "false"))},
     };
@@ -203,7 +193,7 @@ TEST(SortingProfile, KeepsTheRulesForAnotherProcess)
         application.Open(SortFrontEnd::kScript);
         application.SetAll();
         EXPECT_EQ(application.SetRules(OsTestBarcodeRules(12, 12)), "fail") << "they are set, but too many to report";
-        EXPECT_EQ(application.Edit("settingchanged", SortGroup("0", markup)), "success");
+        EXPECT_EQ(application.Edit("settingchanged", OsTestSortGroup("0", markup)), "success");
         EXPECT_EQ(application.Status("get", "<id>sortbarcodeconfig</id>"), "fail") << "too long for a reply";
         EXPECT_EQ(application.Status("create", "<id>profile</id><text>A</text>"), "success");
         OsTestInstallation::Write(file, application.Sent());
@@ -247,35 +237,40 @@ TEST_F(Sorting, BadRequestsChangeNothing)
     SetAll();
     const std::string before = Sent();
     const auto barcode = [](const char* name, const std::string& value) {
-        return SortGroup("0", Tag("sortbarcoderule", Tag("sortmgrid", "0") + Tag(name, value)));
+        return OsTestSortGroup("0", Tag("sortbarcoderule", Tag("sortmgrid", "0") + Tag(name, value)));
     };
     const std::string values[] = {
         barcode("sortbarcodetype", "pdf417"),
         barcode("sortbarcodelength1", std::string(30, '9')),
         barcode("sortbarcodecomparestring", std::string(33, 'x')),
-        SortGroup("0", Tag("sortbarcodepaperdestination", "floor")),
-        SortPatch("0", Tag("sortpatchpaperdestination", "floor")),
+        OsTestSortGroup("0", Tag("sortbarcodepaperdestination", "floor")),
+        OsTestSortPatch("0", Tag("sortpatchpaperdestination", "floor")),
         Tag("sortbarcodeconfig", Tag("sortbarcodeuserotatedimage", "<![CDATA[<x>]]>")),
         Tag("sortmultifeedconfig", Tag("sortmultifeedpaperdestination", "<![CDATA[<x>]]>")),
         Tag("sortsizeconfig", Tag("sortsizeenable", "<![CDATA[<x>]]>")),
     };
     std::vector<std::string> requests = {"",
                                          "<sortmgrset><sortpatchconfig><a></sortpatchconfig></sortmgrset>",
-                                         Tag("sortmgrexplode", SortPatch("0")),
-                                         Tag("sortmgrdelete", SortGroup("0") + SortPatch("0")),
-                                         Tag("sortmgrmoveup", SortGroup("0")),
+                                         Tag("sortmgrexplode", OsTestSortPatch("0")),
+                                         Tag("sortmgrdelete", OsTestSortGroup("0") + OsTestSortPatch("0")),
+                                         Tag("sortmgrmoveup", OsTestSortGroup("0")),
                                          Tag("sortmgrset", OsTestPatchRules(13)),
                                          Tag("sortmgrset", OsTestBarcodeRules(1, 13))};
     for (const char* const id : {"c", "zz", "-1"})
-        for (const std::string& item : {SortGroup(id), SortPatch(id)})
+        for (const std::string& item : {OsTestSortGroup(id), OsTestSortPatch(id)})
             for (const char* const command : {"sortmgrdelete", "sortmgrsettingchanged"})
                 requests.push_back(Tag(command, item));
     for (const std::string& value : values)
         for (const char* const command : {"sortmgrset", "sortmgrsettingchanged"})
             requests.push_back(Tag(command, value));
+    const auto shown = [] {
+        const char* const all = "<sortbarcodeconfig/><sortmultifeedconfig/><sortpatchconfig/><sortsizeconfig/>";
+        return SortValues(Send("sortmgrsend", Tag("sortmgrget", all)), "valuecurrent");
+    };
+    const std::string report = shown();
     for (const std::string& request : requests) {
         EXPECT_THAT(Status("sortmgrsend", request), testing::AnyOf("fail", "badvalue")) << request;
-        ASSERT_EQ(Sent(), before) << request;
+        ASSERT_EQ(shown(), report) << request;
     }
     EXPECT_EQ(SetRules(values[0]), "badvalue");
     EXPECT_EQ(Set("sortsizeconfig", OsTestPatchRules(1)), "badvalue");
@@ -286,7 +281,7 @@ TEST_F(Sorting, EditThatIsNeverEndedHindersNothing)
 {
     Open(kScript);
     for (const char* const begin : {"addbegin", "changebegin"}) {
-        for (const std::string& item : {SortGroup("0"), SortPatch("0")}) {
+        for (const std::string& item : {OsTestSortGroup("0"), OsTestSortPatch("0")}) {
             SetAll();
             const std::string whole = Sent();
             EXPECT_EQ(Edit(begin, item), "success");

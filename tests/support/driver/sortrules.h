@@ -8,6 +8,22 @@ inline std::string OsTestTag(const std::string& name, const std::string& content
     return "<" + name + ">" + content + "</" + name + ">";
 }
 
+// A rule or a group as a request names it; without an id when that is empty.
+inline std::string OsTestSortItem(const char* element, const std::string& id, const std::string& content = "")
+{
+    return OsTestTag(element, (id.empty() ? "" : OsTestTag("sortmgrid", id)) + content);
+}
+
+inline std::string OsTestSortGroup(const std::string& id, const std::string& content = "")
+{
+    return OsTestTag("sortbarcodeconfig", OsTestSortItem("sortbarcoderulegroup", id, content));
+}
+
+inline std::string OsTestSortPatch(const std::string& id, const std::string& content = "")
+{
+    return OsTestTag("sortpatchconfig", OsTestSortItem("sortpatchrule", id, content));
+}
+
 // A group is known by its rules' compare strings: "g0r0" and so on.
 inline std::string OsTestBarcodeRules(int groups, int rules)
 {
