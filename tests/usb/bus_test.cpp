@@ -250,6 +250,7 @@ TEST_P(Bus, SignalsToItsThreadsChangeNothing)
     m_scanner.Do("unplug");
     m_scanner.Do("plug");
     ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    ASSERT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);  // the unlock that ends the return drops unread replies
     EXPECT_TRUE(m_client->Works());
 }
 

@@ -126,6 +126,7 @@ TEST_F(Connection, AMoveThatCannotBeOpenedIsNotToldAsAReturn)
     EXPECT_THAT(m_client->Changes(), ElementsAre(2));
     ChangeList();
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "WIFI");
 }

@@ -130,6 +130,7 @@ TEST_F(Frames, InterruptsArriveCutToTheArmedLengthAlsoAfterALoss)
     m_client.Changes(1);
     m_scanner.Do("plug");
     m_client.Changes(2);
+    ASSERT_EQ(m_client.usb.Lock(1000), OS_STS_SUCCESS);  // the return closes the connections with its own unlock
     ASSERT_TRUE(m_client.Works());
     ASSERT_EQ(Arm(m_client), OS_STS_SUCCESS);
     m_scanner.Do("send interrupt 43");
