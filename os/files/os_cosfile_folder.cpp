@@ -576,8 +576,10 @@ int COsFile::SetAccessWorld(const char* path, int descriptor)
     mode_t mode = shared;
     if (status.st_mode & 0100)  // others may look into a folder and run a program, but write to neither
         mode = rights | 0111 | (shared & 0044);
-    if ((status.st_mode & mode) == mode)
+    if ((status.st_mode & mode) == mode && !(S_ISREG(status.st_mode) && status.st_mode & kOsPathStamp))
         return 0;
+    if (S_ISREG(status.st_mode) && OsPathIsClosed(mode))
+        mode |= status.st_mode & kOsPathStamp;
     return named ? OsPathChmod(path, mode) : fchmod(descriptor, mode);
 }
 

@@ -206,6 +206,12 @@ void WalkOpen(const OsPathEnd& end, int openflags, mode_t mode, OsOpenedFile& fi
     file.descriptor.Reset(openat(end.Folder(), end.Name(), openflags, mode));  // a link whose target is still missing
 }
 
+void WalkStamp(const OsOpenedFile& file, const struct stat& status)
+{
+    if (S_ISREG(status.st_mode) && OsPathIsClosed(status.st_mode) && !(status.st_mode & kOsPathStamp))
+        fchmod(file.Get(), (status.st_mode & ALLPERMS) | kOsPathStamp);
+}
+
 bool WalkIsPrivate(const struct stat& status)
 {
     return S_ISREG(status.st_mode) && status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
@@ -297,7 +303,10 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     if (!end)
         return file;
     file.shared = end.IsShared();
-    WalkOpen(end, openflags | O_CLOEXEC | (file.shared ? O_NOFOLLOW | O_NONBLOCK | O_NOCTTY : 0), mode, file);
+    const bool stamps = file.shared && (openflags & O_ACCMODE) != O_RDONLY && !(flags & OS_PATHFLAG_UNSTAMPED);
+    // The folder's owner can have a new file come out closed, whatever its mode shall be.
+    WalkOpen(end, openflags | O_CLOEXEC | (file.shared ? O_NOFOLLOW | O_NONBLOCK | O_NOCTTY : 0),
+             mode | (stamps ? kOsPathStamp : 0), file);
     if (!file.shared || file.created || (!file && errno != ENXIO && errno != ELOOP))
         return file;
 
@@ -305,6 +314,8 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     if (!file || fstat(file.Get(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) {
         file.descriptor.Reset();
         WalkRefuse("it is neither a file nor a folder", path, flags);
+    } else if (stamps) {
+        WalkStamp(file, status);
     }
     return file;
 }
@@ -327,8 +338,13 @@ OsOpenedFile OsPathOpenPrivate(const char* path, int openflags)
                 return file;
         }
         WalkOpen(end, openflags | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, 0600, file);
-        if (!file || file.created || (fstat(file.Get(), &status) == 0 && WalkIsPrivate(status)))
+        if (!file)
             return file;
+        if (fstat(file.Get(), &status) == 0 && (file.created || WalkIsPrivate(status))) {
+            if (file.shared && (openflags & O_ACCMODE) != O_RDONLY)
+                WalkStamp(file, status);
+            return file;
+        }
         file.descriptor.Reset();  // it was exchanged since the look at it
     }
     WalkRefuse("somebody keeps exchanging it", path, OS_PATHFLAG_NONE);
@@ -379,5 +395,7 @@ int OsPathChmod(const char* path, mode_t mode)
         WalkRefuse("the file has several names", path, OS_PATHFLAG_NONE);
         return -1;
     }
+    if (S_ISREG(status.st_mode) && OsPathIsClosed(mode))
+        mode |= kOsPathStamp;  // somebody may have it open from before
     return chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode);
 }

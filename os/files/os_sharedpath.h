@@ -5,7 +5,8 @@
 // - a backslash separates as a slash does;
 // - ".." never leads above the data folder;
 // - a link is followed only when it belongs to root or to the process's own user;
-// - only folders and regular files are opened, and without waiting.
+// - only folders and regular files are opened, and without waiting;
+// - a file that others can't write gets the stamp when it is opened for writing, or is given such a mode.
 //
 // Any other path goes to the system as it is. Failures are -1 with errno; every thread may call.
 
@@ -25,6 +26,15 @@ inline constexpr int kOsPathRefused = ELOOP;
 inline EOSSTS OsPathFailure(EOSSTS otherwise)
 {
     return errno == kOsPathRefused ? OS_STS_FILE_ACCESSDENIED : otherwise;
+}
+
+// A closed file passes for its owner's own wording (os_trustedfile.h). But anybody can give it the name of a log or a list,
+// and so have the suite write a text of his into it. The stamp tells such files: a bit that changes nobody's rights.
+inline constexpr mode_t kOsPathStamp = S_ISVTX;
+// No program, and only its owner can write it.
+inline bool OsPathIsClosed(mode_t mode)
+{
+    return !(mode & (S_IWGRP | S_IWOTH | S_IXUSR));
 }
 
 // The configuration names each data folder as soon as it has worked it out.
@@ -50,6 +60,7 @@ enum EOSPATHFLAG : unsigned {
     OS_PATHFLAG_NONE = 0,
     OS_PATHFLAG_ITSELF = 1,  // a link at the end is meant itself
     OS_PATHFLAG_QUIET = 2,   // no line in the log: for the log's own file, and where a lock forbids one
+    OS_PATHFLAG_UNSTAMPED = 4,  // for the writer of trusted files
 };
 
 // Where a path ends: a folder and a name in it, for the system's "at" functions.

@@ -24,7 +24,7 @@ constexpr char kTrustedEvents[] = ".events";
 
 OsDescriptor TrustedOpen(const char* path, int flags)
 {
-    return OsPathOpen(path, flags | O_NOFOLLOW | O_NONBLOCK, kTrustedMode).descriptor;
+    return OsPathOpen(path, flags | O_NOFOLLOW | O_NONBLOCK, kTrustedMode, OS_PATHFLAG_UNSTAMPED).descriptor;
 }
 
 bool TrustedIsOwner(uid_t owner)
@@ -41,11 +41,10 @@ bool TrustedIs(const OsDescriptor& file)
 {
     struct stat status;
     return fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
-           !(status.st_mode & (S_IWGRP | S_IWOTH | S_IXUSR)) && TrustedIsOwner(status.st_uid);
+           OsPathIsClosed(status.st_mode) && !(status.st_mode & kOsPathStamp) && TrustedIsOwner(status.st_uid);
 }
 
-// Everybody can rename a trusted file, have the suite write one of its other documents into it, with a text of his own
-// inside, and rename it back. None of those documents has this root.
+// Everybody can rename an events file, in which a peer's text stands.
 bool TrustedHoldsButtons(std::string_view text)
 {
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
@@ -141,7 +140,8 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
         OsLogError("Read failed...<%s>", path);
         return OS_STS_FAIL;
     }
-    if (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text))
+    // It may have got the stamp, and more text, since the first look.
+    if (!TrustedIs(file) || (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text)))
         return TrustedRefuse(path, text);
     return OS_STS_SUCCESS;
 }

@@ -1,7 +1,8 @@
 #pragma once
 // Files that name programs to start: those ending in ".buttons" and ".events". They lie where every user can write, so one
 // counts only when it is trusted: a regular file of root or of the user whom the program would run as (in a root process:
-// the logged-in user), which neither group nor others can write and which is no program. Every thread may call these.
+// the logged-in user), which neither group nor others can write, which is no program, and into which the suite hasn't written
+// under another name (the stamp of os_sharedpath.h). Every thread may call these.
 
 #include <string>
 #include <string_view>
@@ -11,7 +12,7 @@
 bool OsIsProgramNamingFile(std::string_view path);
 
 // OS_STS_FILE_NOTFOUND for a missing file and, with a line in the log, for one that isn't trusted. Neither is a buttons file
-// whose root isn't <ocpbuttons>: it may be a renamed events file or filter, whose text another wrote. A negative time-out
+// whose root isn't <ocpbuttons>: it may be a renamed events file, whose text a peer wrote. A negative time-out
 // reads without the lock.
 EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout);
 

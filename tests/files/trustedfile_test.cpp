@@ -4,9 +4,12 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <functional>
+
 #include "os/core/os_guards.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -66,6 +69,34 @@ TEST_F(TrustedFile, IsOneThatOnlyRootOrTheUserCanHaveWritten)
     const std::string pipe = m_installation.Var("/common/pipe.events");
     ASSERT_EQ(mkfifo(pipe.c_str(), 0644), 0);
     EXPECT_EQ(Trusted(pipe), "(missing)");
+}
+
+// Anybody can give it another name, and the first one again.
+TEST_F(TrustedFile, IsNoneIntoWhichTheSuiteHasWrittenUnderAnotherName)
+{
+    const std::string his = Make("his", "<ocpbuttons>his</ocpbuttons>", "nobody", 0444);
+    const std::string other = m_installation.Var("/common/other");
+    const char* const path = other.c_str();
+    const std::function<bool()> ways[] = {
+        [=] { return COsFile::WriteFile(path, "<ocpbuttons>his</ocpbuttons>") == OS_STS_SUCCESS; },
+        [=] { return COsFile::WriteFile(path, "his", false, false, -1, 0, /*append=*/true) == OS_STS_SUCCESS; },
+        [=] { return COsFile::Copy(his.c_str(), path, /*keeptimes=*/true) == OS_STS_SUCCESS; },
+        [=] { return static_cast<bool>(OsPathOpenPrivate(path, O_RDWR)); },
+        [=] { return chmod(path, 0666) == 0 && COsFile::SetFileAccess(path, OS_FILEACCESS_READ, false) == OS_STS_SUCCESS; },
+        [=] {  // a new file, where the folder's default rights keep it closed
+            unlink(path);
+            const OsOpenedFile file = OsPathOpen(path, O_WRONLY | O_CREAT, 0400);
+            file.HandOver();
+            return write(file.Get(), "<ocpbuttons/>", 13) == 13;
+        },
+    };
+    for (const auto& way : ways) {
+        SCOPED_TRACE(&way - ways);
+        const std::string buttons = Make("model.buttons", "<ocpbuttons/>", "root", 0644);
+        ASSERT_EQ(Trusted(buttons), "<ocpbuttons/>");
+        ASSERT_TRUE(rename(buttons.c_str(), path) == 0 && way() && rename(path, buttons.c_str()) == 0);
+        EXPECT_EQ(Trusted(buttons), "(missing)");
+    }
 }
 
 TEST_F(TrustedFile, IsWrittenInPlaceUnlessSomebodyElseMayHoldIt)

@@ -69,6 +69,24 @@ TEST_P(SecondUser, NamesNoProgram)
     EXPECT_EQ(service->Stop(SIGTERM), 0);
 }
 
+// The service logs what it doesn't understand of a message.
+TEST_P(SecondUser, AddsNoButtonByLendingTheUsersFileToTheLog)
+{
+    m_box.BindButtons({{1, "/bin/true"}});
+    const auto service = m_box.StartService(GetParam());
+    ASSERT_TRUE(m_box.WaitForRegistration());
+
+    const std::string button = "<button><buttonnumber>2</buttonnumber><program>" + m_harm + "</program></button>";
+    Mallory("log=$(echo /var/pilvo/velmond/velmond/*/velmond.log); mv filters/zor_pilvo.buttons $log\n"
+            "echo '<osipc><message><stale>0</stale><time>2025-01-01 10:00:00.111</time><data><![CDATA[<desktop><action>" +
+            button + "</action></desktop>]]></data></message></osipc>' >desktop.xml");
+    ASSERT_TRUE(m_box.WaitForLog("unsupported action: " + button));
+    Mallory("mv /var/pilvo/velmond/velmond/*/velmond.log filters/zor_pilvo.buttons; echo >>filters/zor_pilvo.filter");
+    EXPECT_TRUE(m_box.WaitForLog("not trusted (check its owner and mode)"));
+    m_box.Tell("press 2");
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+}
+
 TEST_P(SecondUser, NamesNoFolderOutsideTheInstallation)
 {
     m_box.BindButtons({{1, "/bin/true"}});
@@ -92,6 +110,7 @@ TEST_P(SecondUser, LeadsNowhereByLinksInThePlaceOfFiles)
     const auto service = m_box.Start(GetParam(), {Box::kService, "-d"});
     ASSERT_TRUE(m_box.WaitForLog("Removing a stale filter"));
     ASSERT_TRUE(m_box.WaitForLog("FilterLoad: exit"));
+    EXPECT_TRUE(m_box.WaitForLog("path refused, it holds another user's link"));
 
     // With its filter back the service gets as far as the scanner and the user.
     Mallory("rm -f filters/zor_pilvo.filter; echo >filters/zor_pilvo.filter");
