@@ -122,7 +122,7 @@ OsSyncRecordLock::OsSyncRecordLock(OsSyncGroup& group) : m_group(&group)
 int OsSyncRecordLock::Wait(const timespec& until)
 {
     OsSyncPrivate& record = m_group->ossyncprivate;
-    return Recover(pthread_cond_timedwait(&record.pthreadcondt, &record.pthreadmutext, &until));
+    return Recover(pthread_cond_clockwait(&record.pthreadcondt, &record.pthreadmutext, CLOCK_MONOTONIC, &until));
 }
 
 int OsSyncRecordLock::Recover(int error)

@@ -14,10 +14,11 @@
 // Nothing found yet.
 static constexpr EOSSTS kSyncWaitOn = OS_STS_RETRY;
 
+// Not the time of day: a clock that is set back by an hour would add that to every wait under way.
 static timespec SyncNow()
 {
     timespec now;
-    clock_gettime(CLOCK_REALTIME, &now);
+    clock_gettime(CLOCK_MONOTONIC, &now);
     return now;
 }
 
