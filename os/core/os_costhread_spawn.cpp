@@ -281,17 +281,10 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
 
 static void SpawnFindUser(SpawnDetachPlan& plan, int flags)
 {
-    const char* const name = COsCfg::GetUsername();
     const std::optional<OsUserAccount> account = SpawnOtherUser(flags);
     if (!account)
         return;
-    int count = 64;
-    plan.groups.resize(static_cast<size_t>(count));
-    if (getgrouplist(name, account->group, plan.groups.data(), &count) < 0) {
-        plan.groups.resize(static_cast<size_t>(count));
-        getgrouplist(name, account->group, plan.groups.data(), &count);
-    }
-    plan.groups.resize(static_cast<size_t>(count));
+    plan.groups = OsFindUserGroups(COsCfg::GetUsername(), *account);
     plan.changesuser = true;
     plan.user = account->user;
     plan.group = account->group;

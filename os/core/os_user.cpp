@@ -1,6 +1,9 @@
 #include "os/core/os_user.h"
 
+#include <grp.h>
 #include <pwd.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -19,12 +22,55 @@ std::optional<OsUserAccount> OsFindUserAccount(const char* name)
     return OsUserAccount{found->pw_uid, found->pw_gid, found->pw_dir};
 }
 
+std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account)
+{
+    int count = 64;
+    std::vector<gid_t> groups(static_cast<size_t>(count));
+    while (getgrouplist(name, account.group, groups.data(), &count) < 0)
+        groups.resize(static_cast<size_t>(count));
+    groups.resize(static_cast<size_t>(count));
+    return groups;
+}
+
+// Whom a root process works for.
+static const char* UserWorkedFor()
+{
+    return t_userWorkedFor ? t_userWorkedFor : COsCfg::GetUsername();
+}
+
+static std::optional<OsUserAccount> UserOfRoot()
+{
+    return geteuid() == 0 ? OsFindUserAccount(UserWorkedFor()) : std::nullopt;
+}
+
+// Of this thread alone; the library's setgroups would change all of them.
+static void UserSetFileRights(uid_t user, gid_t group, const std::vector<gid_t>& groups)
+{
+    syscall(SYS_setgroups, groups.size(), groups.data());
+    setfsgid(group);
+    setfsuid(user);
+}
+
+OsWithUsersRights::OsWithUsersRights()
+{
+    const std::optional<OsUserAccount> account = UserOfRoot();
+    if (!account || account->user == 0)
+        return;
+    m_groups.emplace(static_cast<size_t>(getgroups(0, nullptr)));
+    if (getgroups(static_cast<int>(m_groups->size()), m_groups->data()) < 0)
+        m_groups->clear();
+    UserSetFileRights(account->user, account->group, OsFindUserGroups(UserWorkedFor(), *account));
+}
+
+OsWithUsersRights::~OsWithUsersRights()
+{
+    if (m_groups)
+        UserSetFileRights(geteuid(), getegid(), *m_groups);
+}
+
 void OsGiveToUser(int descriptor)
 {
-    if (geteuid() != 0)
-        return;
-    const std::optional<OsUserAccount> account =
-        OsFindUserAccount(t_userWorkedFor ? t_userWorkedFor : COsCfg::GetUsername());
+    const std::optional<OsUserAccount> account = UserOfRoot();
     if (account && fchown(descriptor, account->user, account->group) != 0)
         errno = 0;
 }

@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 struct OsUserAccount {
     uid_t user;
@@ -14,6 +15,7 @@ struct OsUserAccount {
 
 // Nothing when there is no such name.
 std::optional<OsUserAccount> OsFindUserAccount(const char* name);
+std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account);
 
 // A root process works for the logged-in user, who must be able to use and remove what it creates: hands the open file
 // or folder to him. Does nothing in other processes; a failure is ignored.
@@ -29,4 +31,17 @@ public:
 
 private:
     const char* const m_former;
+};
+
+// While it lives, this thread of a root process reaches only the files that the logged-in user can: for a path that he has
+// chosen. Does nothing in other processes.
+class OsWithUsersRights {
+public:
+    OsWithUsersRights();
+    ~OsWithUsersRights();
+    OsWithUsersRights(const OsWithUsersRights&) = delete;
+    OsWithUsersRights& operator=(const OsWithUsersRights&) = delete;
+
+private:
+    std::optional<std::vector<gid_t>> m_groups;  // the thread's own, while it has the user's
 };

@@ -8,6 +8,7 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
 
@@ -81,11 +82,12 @@ std::string PanelUri(std::string_view text)
     return PanelEncode(text, COsMem::ConvertToUri);
 }
 
-// Empty when the file can't be read.
+// Empty when the user can't read the file: he chooses its path, and the scanner that gets it.
 std::string PanelImage(const std::string& path)
 {
     char* bytes = nullptr;
     size_t size = 0;
+    const OsWithUsersRights user;
     if (path.empty() || COsFile::ReadFile(path.c_str(), &bytes, /*quiet=*/true, 0, &size) != OS_STS_SUCCESS)
         return "";
     const OsPtr<char> owner(bytes);
