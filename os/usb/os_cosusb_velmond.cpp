@@ -183,7 +183,8 @@ bool VelmondWasStartedLately()
     char text[32] = "";
     COsCfg::GetEnv(kVelmondStarted, "0", sizeof text, text);
     const long long started = atoll(text);
-    return started >= 1 && COsTime::GetTimeStamp() - started <= kLatelySeconds;
+    const long long now = COsTime::GetTimeStamp();
+    return started >= 1 && started <= now && now - started <= kLatelySeconds;  // the clock may have been set back
 }
 
 template <class Condition>
@@ -321,7 +322,9 @@ void COsUsb::StartVelmondDesktop(int a_iWaitMs, bool a_blWriteProgramInfo)
 {
     OsLogDebug("StartVelmondDesktop: entered...%d %d", a_iWaitMs, a_blWriteProgramInfo);
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
-    if (VelmondIsStartWanted(program) && VelmondStart(program, a_iWaitMs) && a_blWriteProgramInfo)
+    const bool started = VelmondIsStartWanted(program) && VelmondStart(program, a_iWaitMs);
+    // A service holds the scanner also when its start was left to somebody else.
+    if (a_blWriteProgramInfo && (started || IsVelmondRunning(nullptr)))
         VelmondAskForScanner();
 }
 
