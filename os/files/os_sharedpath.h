@@ -58,8 +58,8 @@ private:
 
 enum EOSPATHFLAG : unsigned {
     OS_PATHFLAG_NONE = 0,
-    OS_PATHFLAG_ITSELF = 1,  // a link at the end is meant itself
-    OS_PATHFLAG_QUIET = 2,   // no line in the log: for the log's own file, and where a lock forbids one
+    OS_PATHFLAG_ITSELF = 1,     // a link at the end is meant itself
+    OS_PATHFLAG_QUIET = 2,      // no line in the log: for the log's own file, and where a lock forbids one
     OS_PATHFLAG_UNSTAMPED = 4,  // for the writer of trusted files
 };
 

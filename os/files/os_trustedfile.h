@@ -1,8 +1,8 @@
 #pragma once
 // Files that name programs to start: those ending in ".buttons" and ".events". They lie where every user can write, so one
 // counts only when it is trusted: a regular file of root or of the user whom the program would run as (in a root process:
-// the logged-in user), which neither group nor others can write, which is no program, and into which the suite hasn't written
-// under another name (the stamp of os_sharedpath.h). Every thread may call these.
+// the logged-in user), which neither group nor others can write, which is no program, and into which the suite hasn't
+// written under another name (the stamp of os_sharedpath.h). Every thread may call these.
 
 #include <string>
 #include <string_view>

@@ -8,7 +8,6 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
-#include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_pin.h"
 #include "os/monitor/os_cosmonitorcacheimpl.h"
@@ -71,6 +70,23 @@ COsThread* OsMonitorCachePod::Thread()
 {
     const std::lock_guard lock(small);
     return reconnection;
+}
+
+void OsMonitorCachePod::Hurry(const std::function<void()>& end)
+{
+    std::unique_lock lock(small);
+    ++hurrying;
+    hurried.notify_all();
+    lock.unlock();
+    end();
+    lock.lock();
+    --hurrying;
+}
+
+bool OsMonitorCachePod::Pause(int ms)
+{
+    std::unique_lock lock(small);
+    return !hurried.wait_for(lock, std::chrono::milliseconds(ms), [this] { return hurrying > 0; });
 }
 
 COsMonitorCache::COsMonitorCache(bool spawn, const char* device, const char* loggedin, const char* sessionid,
@@ -167,8 +183,8 @@ std::string COsMonitorCache::DeviceEntry(const std::string& command, int tries, 
                      COsString::StrRedactFilterFile(OsWithoutPin(task).c_str()));
         const std::string reply = OsWithoutPin(CacheCall(m_pod->entrypoint, task));
         OsLogDebugAt(OS_LOG_PROGRESS, "<DRV2OSVEL>%s</DRV2OSVEL>", reply.c_str());
-        if (OsMonitorCacheSucceeded(reply) || !OsUsbHas(reply, "<status>busy</status>") || --tries <= 0)
+        if (OsMonitorCacheSucceeded(reply) || !OsUsbHas(reply, "<status>busy</status>") || --tries <= 0 ||
+            !m_pod->Pause(pausems))
             return reply;
-        COsTime::Sleep(pausems, OS_UNIT, __LINE__);
     }
 }

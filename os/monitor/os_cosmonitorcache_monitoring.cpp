@@ -222,7 +222,7 @@ int COsMonitorCache::CleanupButtonMonitoring(const OsUsbFind* device)
 void COsMonitorCache::EndMonitoring()
 {
     if (m_pod->buttonsmonitor)
-        m_pod->buttonsmonitor->MonitorStop();
+        m_pod->Hurry([this] { m_pod->buttonsmonitor->MonitorStop(); });
     OsDelete(m_pod->buttonsmonitor);
     m_pod->layout.clear();  // the library forgets it, and so may a scanner that has been offline
 

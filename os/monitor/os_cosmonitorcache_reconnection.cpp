@@ -82,7 +82,7 @@ bool COsMonitorCache::ReconnectionStop()
     COsThread* const thread = m_pod->Thread();
     if (!thread)
         return false;
-    thread->Stop(false, COsThread::kStopMs);
+    m_pod->Hurry([thread] { thread->Stop(false, COsThread::kStopMs); });
     const std::lock_guard lock(m_pod->small);
     OsDelete(m_pod->reconnection);
     return true;

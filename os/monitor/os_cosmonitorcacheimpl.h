@@ -3,6 +3,8 @@
 // the lock `small` comes last, and nothing waits under it.
 
 #include <atomic>
+#include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -35,6 +37,9 @@ struct OsMonitorCachePod {
     bool HasButtonsFile() const { return COsFile::Exists(ButtonsPath().c_str()); }
     OsMonitorUser User();
     COsThread* Thread();
+    // Ends one of the cache's threads. A busy library isn't asked again meanwhile.
+    void Hurry(const std::function<void()>& end);
+    bool Pause(int ms);  // false when it was hurried
 
     const bool spawn;
     const std::string device;
@@ -46,6 +51,8 @@ struct OsMonitorCachePod {
     std::mutex small;
     OsMonitorUser user;
     COsThread* reconnection = nullptr;
+    int hurrying = 0;
+    std::condition_variable hurried;
     std::mutex stopping;  // while that thread starts or stops
 
     // While button monitoring starts, ends or hears of a user. The buttons monitor never takes it: the end waits for it.

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kUsbChannelLockMs = 5000;
+constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile; it tries again later
 constexpr int kUsbChannelOpenLockMs = 1000;
 constexpr int kUsbChannelAsleepMs = 10000;
 constexpr int kUsbChannelUpdatedMs = 5000;

@@ -251,10 +251,10 @@ void COsUsbProbeNewPnpList::TellTransport(const OsUsbBusDevice& device)
     }
 }
 
-// The service program may be about to write the list.
+// The service program may be about to write the list. Its own channels open a scanner only afterwards.
 bool COsUsbProbeNewPnpList::AwaitOnline()
 {
-    const int tries = OsCfgNumber(OS_CFGTAG_FORCEPROBERETRIES);
+    const int tries = NewListIsInService() ? 1 : OsCfgNumber(OS_CFGTAG_FORCEPROBERETRIES);
     for (int tried = 0; tried < tries; ++tried) {
         if (tried)
             COsTime::Sleep(OsCfgNumber(OS_CFGTAG_FORCEPROBESLEEP), OS_UNIT, __LINE__);

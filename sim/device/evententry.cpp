@@ -1,11 +1,11 @@
 #include "sim/device/evententry.h"
 
+#include <stdexcept>
 #include <utility>
 
 #include "os/config/os_services.h"
 #include "os/core/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
-#include "sim/device/script.h"
 
 const char* EventEntry::Enter(const char* task)
 {
@@ -21,9 +21,14 @@ const char* EventEntry::Enter(const char* task)
 
     Element document;
     const Element command = document.Parse(task) && !document.children.empty() ? document.children.front() : Element();
-    ScriptLog(m_logname + ("." + command.name), command.text);
+    const std::string name = m_logname + ("." + command.name);
+    ScriptLog(name, command.text);
     const bool closes = command.name == "interfaceclose";
-    const std::string status = opens ? m_session->Open(command) : closes ? "success" : m_session->Do(command);
+    std::string status = opens ? m_session->Open(command) : closes ? "success" : m_session->script.TakeAnswer(name);
+    if (status == "exception")
+        throw std::runtime_error(name);
+    if (status.empty())
+        status = m_session->Do(command);
     m_reply = Reply(task, status, "");
     if (closes || (opens && status == "fail")) {
         delete std::exchange(m_session, nullptr);

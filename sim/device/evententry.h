@@ -9,10 +9,13 @@
 #include "os/core/os_def.h"
 #include "os/usb/os_cosusb.h"
 #include "sim/device/element.h"
+#include "sim/device/script.h"
 
 class EventSession {
 public:
     virtual ~EventSession() = default;
+    Script script = Script::Read();  // its answers refuse tasks between the open and the close
+
     // These answer with a status word. An open that answers "fail" ends the session.
     virtual std::string Open(const Element& command) = 0;
     virtual std::string Do(const Element& command) = 0;

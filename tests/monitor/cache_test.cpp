@@ -1,11 +1,25 @@
 // The caches' rules, and a press as a library of the legacy kind reports it.
 
+#include <atomic>
+#include <ctime>
+
 #include "os/core/os_pin.h"
 #include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "tests/monitor/monitorhome.h"
 
 using testing::ElementsAre;
+
+static std::atomic<time_t> s_clockBehind;
+
+// The machine's own clock is not ours to set.
+extern "C" time_t time(time_t* out) noexcept
+{
+    timespec now;
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    now.tv_sec -= s_clockBehind;
+    return out ? *out = now.tv_sec : now.tv_sec;
+}
 
 namespace {
 
@@ -124,6 +138,10 @@ TEST_F(Caches, APressIsRecordedAndStartsItsProgramUnlessItBounces)
     Press(cache, "<button>7</button>");
     EXPECT_EQ(Recorded("EventSeqNum"), "1");
     EXPECT_TRUE(COsMonitorCache::Spawn("<program>/nowhere</program>", 0, nullptr));
+    s_clockBehind = 3600;
+    Press(cache, "<button>7</button>");
+    s_clockBehind = 0;
+    EXPECT_EQ(Recorded("EventSeqNum"), "2");
     Set(OS_CFGTAG_FORCEBUTTONDEBOUNCETIME, "0");
     for (const char* entry : {"<program>/nowhere</program>", "<program>/bin/true</program><argument>x",
                               "<program>/bin/true</program><argument><![CDATA[x</argument>"})

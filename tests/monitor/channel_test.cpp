@@ -86,6 +86,7 @@ TEST_F(Channel, RegistersWhatThePanelShallShow)
 
 TEST_F(Channel, IsRegisteredWhileItRunsAndSomebodyIsLoggedIn)
 {
+    Set(OS_CFGTAG_FORCEHTTPEVENTLOGOUTSUPPORTED, "1");
     Bind(Button(1, ""));
     EXPECT_FALSE(Start(OS_USBWIRE_USB));
     ASSERT_TRUE(Start());
@@ -94,6 +95,12 @@ TEST_F(Channel, IsRegisteredWhileItRunsAndSomebodyIsLoggedIn)
     m_channel->MonitorUserChanged("false", "1", "anna");
     EXPECT_TRUE(OsTestWaitUntil([&] { return !IsRegistered(); }));
     m_channel->MonitorUserChanged("true", "2", "bert");
+    EXPECT_THAT(Registration("bert"), HasSubstr("bert"));
+    Write(m_filters + "logout", "");
+    m_channel->UpdateOcp(/*cancel=*/true);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return !IsRegistered(); }));
+    std::filesystem::remove(m_filters + "logout");
+    m_channel->UpdateOcp(/*cancel=*/true);
     EXPECT_THAT(Registration("bert"), HasSubstr("bert"));
 
     char* reply = nullptr;
@@ -139,6 +146,41 @@ TEST_F(Channel, KeepsInTheInquiryWhatTheScannerSaysOnlyOnAnotherWire)
     EXPECT_THAT(ask("second"), AllOf(HasSubstr("10.0.0.7"), HasSubstr("attic")));
     m_scanner.Do("set Pid 2000");
     EXPECT_THAT(ask("0x2000"), Not(HasSubstr("10.0.0.7")));
+}
+
+struct ChannelPreload {
+    ChannelPreload() { OsTestScanner::Preload(); }
+};
+class UsbChannel : ChannelPreload, public MonitorHome {};
+
+TEST_F(UsbChannel, ForButtonsOnlyMakesJustTheRequestsThatItIsGiven)
+{
+    static std::string s_traced;
+    const auto trace = [](void* text) { return s_traced += static_cast<const char*>(text), OS_STS_SUCCESS; };
+    OsTestScanner scanner(m_installation, {.usb = true});
+    Write(m_filters + "test.json", R"({"method":"GET","uri":"api/config/settings"})");
+    setenv("ZOR_USBHTTPTEST", (m_filters + "test.json").c_str(), 1);
+    COsUsbHttp channel(COsUsbHttp::kDefaultButtons, nullptr, trace, true, nullptr, 0, /*buttonsonly=*/true);
+    std::string list = ListOf({Scanner(OS_USBWIRE_USB)});
+    ASSERT_TRUE(channel.MonitorStart(list.insert(list.find("</device>"), kOsUsbUsesService).c_str(), true, nullptr));
+    channel.MonitorUserChanged("true", "1", "anna");
+
+    const std::tuple<const char*, const char*, bool, EOSSTS, int, bool> requests[] = {
+        {"GET", "api/scanner/status", false, OS_STS_SUCCESS, 200, true},
+        {"GET", "nothing", false, OS_STS_SUCCESS, 404, false},
+        {"RAW", "GET http://usb/nothing HTTP/1.1\r\n\r\n", true, OS_STS_SUCCESS, 404, true},
+        {"PUT", "api/scanner/status", false, OS_STS_FAIL, 0, false},
+    };
+    for (const auto& [method, path, raw, result, status, hastext] : requests) {
+        unsigned long length = 0;
+        int answered = 0;
+        EXPECT_EQ(channel.WriteRead(method, path, nullptr, 0, nullptr, &length, kTestPatienceMs, false, &answered, raw),
+                  result);
+        EXPECT_EQ(std::pair(answered, length > 0), std::pair(status, hastext)) << method << " " << path;
+    }
+    channel.MonitorStop(true);
+    EXPECT_THAT(s_traced, AllOf(HasSubstr("GET http://usb/api/config/settings"), HasSubstr("RESPONSE BEGIN{\"SystemStatus"),
+                                Not(HasSubstr("api/scanner/event"))));
 }
 
 class ChannelFilter : public MonitorHome {};

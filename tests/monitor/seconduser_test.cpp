@@ -77,9 +77,10 @@ TEST_P(SecondUser, AddsNoButtonByLendingTheUsersFileToTheLog)
     ASSERT_TRUE(m_box.WaitForRegistration());
 
     const std::string button = "<button><buttonnumber>2</buttonnumber><program>" + m_harm + "</program></button>";
-    Mallory("log=$(echo /var/pilvo/velmond/velmond/*/velmond.log); mv filters/zor_pilvo.buttons $log\n"
-            "echo '<osipc><message><stale>0</stale><time>2025-01-01 10:00:00.111</time><data><![CDATA[<desktop><action>" +
-            button + "</action></desktop>]]></data></message></osipc>' >desktop.xml");
+    Mallory(
+        "log=$(echo /var/pilvo/velmond/velmond/*/velmond.log); mv filters/zor_pilvo.buttons $log\n"
+        "echo '<osipc><message><stale>0</stale><time>2025-01-01 10:00:00.111</time><data><![CDATA[<desktop><action>" +
+        button + "</action></desktop>]]></data></message></osipc>' >desktop.xml");
     ASSERT_TRUE(m_box.WaitForLog("unsupported action: " + button));
     Mallory("mv /var/pilvo/velmond/velmond/*/velmond.log filters/zor_pilvo.buttons; echo >>filters/zor_pilvo.filter");
     EXPECT_TRUE(m_box.WaitForLog("not trusted (check its owner and mode)"));

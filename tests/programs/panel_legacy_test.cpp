@@ -76,4 +76,24 @@ TEST_F(LegacyPanel, GetsEachLayoutAndStartsPrograms)
     EXPECT_THAT(Logs(), Not(HasSubstr("471108")));
 }
 
+TEST_F(LegacyPanel, IsAskedAgainWhileItIsBusyAndMayThrow)
+{
+    UseLegacyModel();
+    Write(
+        kScript,
+        "answer legacy.monitorbegin busy 1\nanswer legacy.setocpbuttons exception 1\nanswer legacy.resourcelock busy 99 1\n",
+        kRoot);
+    StartScanner({"--usb"});
+    ASSERT_EQ(StartService()->Stop(SIGTERM), 0);  // the first one starts afresh for its filter
+    const Running service = StartService();
+    ASSERT_TRUE(WaitForLog("scannerentry crashed..."));
+    ASSERT_TRUE(WaitForLog("UpdateOcp(): exit...1"));  // the watch's first call has sent the layout again
+
+    Write(kTasks, "", kRoot, 0666);
+    BindButtons({{2, m_note}});
+    ASSERT_TRUE(WaitForText(kTasks, "legacy.resourcelock"));
+    EXPECT_EQ(service->Stop(SIGTERM, 2000), 0);
+    EXPECT_THAT(Read(kTasks), AllOf(HasSubstr("legacy.interfaceclose"), Not(HasSubstr("legacy.setocpbuttons"))));
+}
+
 }  // namespace

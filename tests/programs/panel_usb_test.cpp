@@ -20,6 +20,21 @@ protected:
         return std::filesystem::exists(folder) && !std::filesystem::is_empty(folder);
     }
 
+    // A process that has the lock of those files below /var/pilvo, until its input ends.
+    static Running Hold(const std::string& name)
+    {
+        Running holder = Start(kUser, {"python3", "-uc", R"(
+import fcntl, glob, sys
+files = [open(name, "r+") for name in glob.glob("/var/pilvo/**/" + sys.argv[1], recursive=True)]
+for file in files:
+    fcntl.lockf(file, fcntl.LOCK_EX, 1)
+print("holds", len(files))
+sys.stdin.read())",
+                                       name});
+        EXPECT_TRUE(holder->WaitFor("holds 1")) << holder->Output();
+        return holder;
+    }
+
     Running m_service;
 };
 
@@ -41,7 +56,8 @@ TEST_F(UsbPanel, APressStartsTheUsersProgramWhichScans)
     EXPECT_TRUE(PressStartsOnce());
     EXPECT_TRUE(application->WaitFor("button 1\n"));
 
-    // By hand, and under another name.
+    // By hand, under another name, and while another application sees to the service's start.
+    const Running starter = Hold("startvel.lock");
     std::filesystem::create_symlink(kScanPages, "/run/bin/myscan");
     std::string output;
     EXPECT_EQ(Run(kUser, {"/run/bin/myscan", kDriver, "--out", "/tmp/byhand"}, &output), 0) << output;
@@ -60,6 +76,42 @@ TEST_F(UsbPanel, AServiceOfRootStartsItAsTheUserWhoCanInterruptIt)
     ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
     ASSERT_TRUE(PressStartsOnce());
     EXPECT_EQ(Read(kRan), "anna /home/anna SigBlk: 0000000000000000\n");
+}
+
+TEST_F(UsbPanel, AServiceOfRootSendsOnlyImagesThatTheUserCanRead)
+{
+    Write("/etc/secret.png", "secret", kRoot, 0640);
+    Write("/home/anna/face.png", "face", kUser, 0600);
+    std::string buttons = Read(kButtons);
+    buttons.insert(buttons.find("</button>"), "<filename>/etc/secret.png</filename>");
+    Write(kButtons, buttons.insert(sizeof "<ocpbuttons>", "<displayimage>/home/anna/face.png</displayimage>"));
+    ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
+    EXPECT_TRUE(WaitForRegistration(R"("DisplayImage":"ZmFjZQ==")"));
+    EXPECT_TRUE(WaitForRegistration(R"("Image":"")"));
+}
+
+TEST_F(UsbPanel, WaitsForAProcessThatKeepsTheLockButCanBeEndedMeanwhile)
+{
+    BindButtons(
+        {{1, m_note, {}, "To my desk"}, {2, Script("parent", m_note + "; until [ -e /tmp/held ]; do sleep 0.05; done")}});
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const auto handover = [&] {
+        std::filesystem::remove("/tmp/held");
+        EXPECT_TRUE(PressStartsOnce("press 2"));
+        Running child = Hold("usbfeed*.lock");
+        EmptyLogs();
+        Write("/tmp/held", "");
+        EXPECT_TRUE(WaitForLog("device lock failed"));
+        return child;
+    };
+    handover()->CloseInput();
+    EXPECT_TRUE(PressStartsOnce());
+
+    const Running child = handover();
+    EXPECT_EQ(m_service->Stop(SIGTERM, 2000), 0);
+    m_service = StartService();
+    ASSERT_TRUE(WaitForLog("UsbOpen: osusbopen"));
+    EXPECT_EQ(m_service->Stop(SIGTERM, 2000), 0);
 }
 
 TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)
@@ -99,14 +151,7 @@ TEST_F(UsbPanel, BeginsWhenTheApplicationThatHeldTheScannerHasEnded)
     m_service = StartService();
     ASSERT_TRUE(WaitForRegistration());
     Tell("unplug");
-    const Running holder = Start(kUser, {"python3", "-uc", R"(
-import fcntl, glob, sys
-files = [open(name, "r+") for name in glob.glob("/var/pilvo/**/usbfeed*.lock", recursive=True)]
-for file in files:
-    fcntl.lockf(file, fcntl.LOCK_EX, 1)
-print("holds", len(files))
-sys.stdin.read())"});
-    ASSERT_TRUE(holder->WaitFor("holds 1")) << holder->Output();
+    const Running holder = Hold("usbfeed*.lock");
     Tell("plug");
     ASSERT_TRUE(WaitForLog("we'll try again soon"));
     ASSERT_TRUE(PollsAfter([&] { holder->CloseInput(); }));
