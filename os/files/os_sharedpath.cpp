@@ -206,9 +206,11 @@ void WalkOpen(const OsPathEnd& end, int openflags, mode_t mode, OsOpenedFile& fi
     file.descriptor.Reset(openat(end.Folder(), end.Name(), openflags, mode));  // a link whose target is still missing
 }
 
+// Not a file with several names: another of them may stand anywhere, and no such file is trusted.
 void WalkStamp(const OsOpenedFile& file, const struct stat& status)
 {
-    if (S_ISREG(status.st_mode) && OsPathIsClosed(status.st_mode) && !(status.st_mode & kOsPathStamp))
+    if (S_ISREG(status.st_mode) && status.st_nlink <= 1 && OsPathIsClosed(status.st_mode) &&
+        !(status.st_mode & kOsPathStamp))
         fchmod(file.Get(), (status.st_mode & ALLPERMS) | kOsPathStamp);
 }
 

@@ -178,8 +178,8 @@ TEST_F(SharedPath, MapsNoEventOrRingThatOthersCanWrite)
         COsRingBuffer writer, reader;
         ASSERT_EQ(first.EventCreate("shared", nullptr, false, true), OS_STS_SUCCESS);
         ASSERT_EQ(writer.Create(ring.c_str(), 1000, true), OS_STS_SUCCESS);
-        EXPECT_EQ(Mode(event), 0600U);
-        EXPECT_EQ(Mode(ring), 0600U);
+        EXPECT_EQ(Mode(event), 0600U | kOsPathStamp);
+        EXPECT_EQ(Mode(ring), 0600U | kOsPathStamp);
         spoil(event);
         spoil(ring);
         EXPECT_NE(reader.Connect(ring.c_str(), false), OS_STS_SUCCESS);
@@ -187,7 +187,7 @@ TEST_F(SharedPath, MapsNoEventOrRingThatOthersCanWrite)
         EXPECT_EQ(second.EventCreateExclusive("shared"), OS_STS_FILE_ALREADYEXISTS);
 
         ASSERT_EQ(third.EventCreate("shared", nullptr, false, true), OS_STS_SUCCESS);
-        EXPECT_EQ(Mode(event), 0600U);
+        EXPECT_EQ(Mode(event), 0600U | kOsPathStamp);
         first.EventSet();
         EXPECT_EQ(third.EventWait(0), OS_STS_TIMEOUT);
     }
