@@ -131,7 +131,8 @@ bool FrameFault(bool fault, const char* text)
 bool IsFrameFaulty(int x, int y, int w, int h, int angle)
 {
     constexpr int kLongest = 1 << 28;  // far beyond any sheet; sums of such lengths still fit
-    return FrameFault(std::max({x, y, w, h}) > kLongest, "the frame is out of range") || FrameFault(x < 0, "a_lFrameXoffset < 0") || FrameFault(y < 0, "a_lFrameYoffset < 0") ||
+    return FrameFault(std::max({x, y, w, h}) > kLongest, "the frame is out of range") ||
+           FrameFault(x < 0, "a_lFrameXoffset < 0") || FrameFault(y < 0, "a_lFrameYoffset < 0") ||
            FrameFault(w <= 0, "a_lFrameWidth <= 0") || FrameFault(h <= 0, "a_lFrameHeight <= 0") ||
            FrameFault(angle < -kFullTurn || angle > kFullTurn, "a_lFrameAngle out of range");
 }

@@ -218,6 +218,7 @@ private:
     int AnswerValue(long long reply, EDRVSTS status, CDbDatum* datum);
     int AnswerChange(CDbDatum* datum, long long reply);
     void MarkPreview(EDBID id, int number);
+    bool AskAboutPreview();
     void RefreshPreview(long long reply);  // when one is due
     void OfferPreview(long long reply);
     int SetProfile(const std::string& name, long long reply);

@@ -322,7 +322,7 @@ int CDrvGuiImpl::SetValue(Change& change, long long reply)
             MarkPreview(change.Id(), change.number);
         if (const EDRVSTS status = StoreValue(change))
             return RefuseValue(change, status, reply);
-        if (SetIsPreviewOn(m_database) && !m_updatessuspended && ShowPreviewRescanMessage())
+        if (SetIsPreviewOn(m_database) && !m_updatessuspended && AskAboutPreview())
             RefreshPreview(reply);
     }
     return m_updatessuspended ? CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS) : AnswerChange(change.datum, reply);
@@ -470,6 +470,19 @@ void CDrvGuiImpl::MarkPreview(EDBID id, int number)
         m_previewrefresh = false;
 }
 
+// While the user thinks, a command of the front end may clear the marks from which the reply is yet to be written.
+bool CDrvGuiImpl::AskAboutPreview()
+{
+    std::vector<std::pair<EDBNOTIFY, CDbDatum*>> marks;
+    for (const EDBNOTIFY kind : {DB_NOTIFY_VALUE, DB_NOTIFY_ACCESS, DB_NOTIFY_CONSTRAINT})
+        for (CDbDatum* datum = m_database->NotifyGetFirst(kind); datum; datum = m_database->NotifyGetNext(kind, datum))
+            marks.emplace_back(kind, datum);
+    const bool agreed = ShowPreviewRescanMessage();
+    for (const auto& [kind, datum] : marks)
+        m_database->NotifySet(kind, datum);
+    return agreed;
+}
+
 void CDrvGuiImpl::RefreshPreview(long long reply)
 {
     if (m_previewrefresh)
@@ -480,7 +493,7 @@ void CDrvGuiImpl::RefreshPreview(long long reply)
 void CDrvGuiImpl::OfferPreview(long long reply)
 {
     m_previewrefresh = m_refreshquestion = true;
-    ShowPreviewRescanMessage();
+    AskAboutPreview();
     RefreshPreview(reply);
 }
 

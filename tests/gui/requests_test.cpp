@@ -183,12 +183,23 @@ TEST_F(Requests, AFrameFixesTheCroppingUnlessItIsRefused)
 {
     Show();
     ASSERT_EQ(Change("imagecroppingmode", "automatic"), "success");
-    EXPECT_EQ(Change("imagewidth", "999999"), "badvalue");
+    EXPECT_EQ(Change("imagewidth", "2147483647"), "badvalue");
     EXPECT_EQ(window.Value("croppingmode"), "automatic");
     EXPECT_EQ(Change("imagewidth", "2400"), "success");
     for (const char* const linked : {"frontcolor_00", "rearcolor_00", "frontbitonal_00", "rearbitonal_00"})
         EXPECT_EQ(Of("imagecroppingmode", linked) + Of("imagewidth", linked), "fixed2400") << linked;
     EXPECT_FALSE(installation.IsLogged("There is different value"));
+}
+
+TEST_F(Requests, AChangeIsToldThoughTheFrontEndCameBetween)
+{
+    Show();
+    ASSERT_EQ(Change("previewmode", "true"), "success");
+    const int id = window.Tell("post " + Tag("setvalue", Tag("id", "stamptext") + Tag("value", "on")));
+    window.Await("<buttons>yes,no</buttons>");
+    EXPECT_EQ(Set("contrast", "2"), "success");
+    window.Tell("answer no");
+    EXPECT_THAT(window.Reply(id), HasSubstr("<id>stampcount</id><access>readwrite</access>"));
 }
 
 TEST_F(Requests, AListIsSetWholeOrNotAtAll)
