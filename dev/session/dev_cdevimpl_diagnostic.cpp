@@ -116,8 +116,11 @@ EDEVSTS CDevImpl::DiagnosticBegin(bool quiet)
         database->ClearDbState(DB_STATE_DIAGNOSTIC);
         return status;
     }
-    // The thread must not look through the lists of a database that is being changed.
+    // The thread must not look through the lists and defaults of a database that is being changed.
     diagnostic.papersources = DiagPaperSources(database);
+    diagnostic.positions.clear();
+    for (const DiagCycle& part : kDiagCycles)
+        diagnostic.positions.push_back(database->IsIdSupported(part.id) ? database->GetDefaultLongFromId(part.id) : 0);
     if (diagnostic.thread)
         diagnostic.thread->Start("FwDiagnostic", OsThreadProcDiagnostic, this);
     return DEV_STS_SUCCESS;
@@ -173,13 +176,9 @@ void CDevImpl::DiagnosticRunCycle()
 {
     constexpr int kPauseMs = 100;
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevImpl::DiagnosticRunCycle()");
-    CDatabase* const database = m_pod->database;
     COsThread* const thread = m_pod->diagnostic.thread;
-    int last[std::size(kDiagCycles)] = {};
+    std::vector<int>& last = m_pod->diagnostic.positions;
     long long deadline[std::size(kDiagCycles)] = {};
-    for (size_t i = 0; i < std::size(kDiagCycles); ++i)
-        if (database->IsIdSupported(kDiagCycles[i].id))
-            last[i] = database->GetDefaultLongFromId(kDiagCycles[i].id);
 
     EOSTHREADCMD command;
     while ((command = thread->GetCommand()) == OS_THREADCMD_RUN) {

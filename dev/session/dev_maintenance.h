@@ -2,6 +2,7 @@
 // The state of a calibration and of the diagnostics.
 
 #include <atomic>
+#include <vector>
 
 #include "dev/dev_types.h"
 
@@ -31,5 +32,6 @@ constexpr int DevCycleOf(EDBID part)
 struct DevDiagnostic {
     int nesting = 0;            // begins without an end
     unsigned papersources = 0;  // bits of those at which an elevator can stop
+    std::vector<int> positions;  // where each part that can cycle was moved last; the thread's while it runs
     COsThread* thread = nullptr;
 };
