@@ -30,8 +30,8 @@ constexpr int DevCycleOf(EDBID part)
 }
 
 struct DevDiagnostic {
-    int nesting = 0;            // begins without an end
-    unsigned papersources = 0;  // bits of those at which an elevator can stop
+    int nesting = 0;             // begins without an end
+    unsigned papersources = 0;   // bits of those at which an elevator can stop
     std::vector<int> positions;  // where each part that can cycle was moved last; the thread's while it runs
     COsThread* thread = nullptr;
 };

@@ -190,6 +190,10 @@ TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
     EXPECT_EQ(window.Status("requestpreviewcancel"), "success");
     EXPECT_EQ(window.Status("getecdo"), "success");
     EXPECT_FALSE(Has(Events(), "<event>imageavailable"));
+
+    module.SetScript("disconnected\n");
+    EXPECT_EQ(Element(Preview(), "status"), "success");
+    EXPECT_NE(Event("deviceoffline"), "no event");
 }
 
 TEST_F(Channel, PreviewsFromTheFlatbedAfterAnEmptyFeeder)
