@@ -190,6 +190,7 @@ COsMonitor::~COsMonitor()
     if (record.pollerstarted) {
         record.poller->SetCommand(OS_THREADCMD_HALT, /*wake=*/true);
         record.pollersocket.HttpCancel(/*close=*/true);
+        record.pollerping.Review();
         record.poller->Stop(false, COsThread::kStopMs);
     }
     record.discovery.reset();

@@ -9,6 +9,7 @@
 #include "os/config/os_coscfg_models.h"
 #include "os/core/os_costime.h"
 #include "os/monitor/os_cosmonitorimpl.h"
+#include "os/usb/os_usbping.h"
 #include "os/xml/os_cosjson.h"
 
 namespace {
@@ -108,16 +109,14 @@ private:
         Report(scanner, OS_USBMONITORACTION_REMOVE);
     }
 
-    // One try at a time, so that a stop doesn't wait for all of them.
+    // A scanner that hangs still takes connections, and is waited for long: a stop calls that off.
     bool Ping(const OsUsbFind& scanner, char* address, size_t size)
     {
-        const int tries = OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRIES);
-        for (int attempt = 0; attempt < std::max(tries, 1) && Runs(); ++attempt)
-            if (COsUsb::Ping(scanner.szIpDns, atoi(scanner.szLockPortOut), atoi(scanner.szLockPortIn), std::min(tries, 1),
-                             OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRYTIMEOUT), nullptr, address, size,
-                             /*lognotfound=*/true, scanner.eossockettls, scanner.szFolder))
-                return true;
-        return false;
+        const auto run = [this](COsSocket& socket, const std::function<EOSSTS()>& attempt) {
+            return m_record.pollerping.Run([this] { return !Runs(); }, [&socket] { socket.CancelSelect(); }, attempt);
+        };
+        return Runs() && OsUsbPingStatic(scanner, OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRIES),
+                                         OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRYTIMEOUT), address, size, run);
     }
 
     // Reports what answers at the address, if it is the paired scanner.

@@ -13,6 +13,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_trustedfile.h"
+#include "os/monitor/os_breakable.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_cosmonitoronline.h"
@@ -82,6 +83,7 @@ struct OsMonitorRecord {
     OsMonitorOwned<COsThread> poller;
     bool pollerstarted = false;
     COsSocket pollersocket;  // the poller's; here so that its request can be cancelled
+    OsBreakable pollerping;  // likewise
     OsMonitorOwned<COsUsbPnpList> legacyfollower;
     OsMonitorOwned<COsUsbNewPnpList> follower;
     OsMonitorOwned<COsFile> eventswatch;

@@ -14,6 +14,7 @@
 #include "os/net/os_cosdnsresolver.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/os_usbping.h"
 
 namespace {
 
@@ -54,28 +55,73 @@ void ReachLogNotFound(const char* host, const char* port, const char* address)
 }
 
 struct ReachPing {
-    const char* address;
-    std::string port;
+    const char* host;
+    int port;
     int tries;
     int timeout;
     EOSSOCKETTLS tls;
-    bool echoes;  // the model answers an echo
+    const char* model;
+    bool lognotfound;
+    EOSSOCKETTLS* spoken;
+    OsUsbPingRunner run = [](COsSocket&, const std::function<EOSSTS()>& attempt) { return attempt(); };
+
+    std::string Port() const { return std::to_string(port ? port : kReachLockPortOut); }
+    bool Echoes() const { return strcmp(model, kOsCfgModelWithoutEcho) != 0; }
 
     // OS_STS_BUSY asks for another attempt.
-    EOSSTS Attempt(bool& connected, EOSSOCKETTLS* spoken) const
+    EOSSTS Attempt(COsSocket& socket, const char* address, bool& connected) const
     {
-        COsSocket socket;
         EOSSTS status = OS_STS_FAIL;
         for (int tried = 0; tried < tries && status != OS_STS_SUCCESS; ++tried)
-            status = socket.Connect(address, port.c_str(), "COsUsb::Ping:Lockportout", 0, /*a_blReserved=*/true, timeout,
+            status = socket.Connect(address, Port().c_str(), "COsUsb::Ping:Lockportout", 0, /*a_blReserved=*/true, timeout,
                                     /*a_blLogErrors=*/false, /*a_blUnused=*/false, tls);
         connected = status == OS_STS_SUCCESS;
-        if (!connected || !echoes)
+        if (!connected || !Echoes())
             return status;
         if (spoken)
             *spoken = socket.IsSecure() ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
         const unsigned wait = OsUsbWantsEcho() ? OsCfgNumber(OS_CFGTAG_FORCENETTIMEOUTLOCKOUTCONNECTECHO) : 0;
         return wait ? OsUsbEcho(socket, "ping", "lockout", wait, /*ping=*/true) : status;
+    }
+
+    bool Connects(const char* address) const
+    {
+        bool connected = false;
+        for (int attempt = 1;; ++attempt) {
+            COsSocket socket;
+            if (run(socket, [&] { return Attempt(socket, address, connected); }) != OS_STS_BUSY || attempt == kReachAttempts)
+                return connected;
+            OsLogDebug("usbpnp>>> ping retry %d", attempt);
+        }
+    }
+
+    bool Answers(char* found, size_t size) const
+    {
+        if (found && size)
+            *found = '\0';
+        if (tries == 0 || timeout == 0)
+            return true;
+        if (spoken)
+            *spoken = OS_SOCKETTLS_UNDEFINED;
+        if (!model || !*model) {
+            OsLogError("a_szFolder is null or empty...");
+            return false;
+        }
+        char address[kReachAddressSize] = "";
+        if (!host || COsUsb::DnsLookup(host, address, sizeof(address)) != OS_STS_SUCCESS) {
+            OsLogDebug("QueryA failed...<%s>", COsString::StrRedactIpDns(host ? host : ""));
+            return false;
+        }
+        // Those who only ask how a scanner speaks all share one turn.
+        COsFile turn;
+        ReachTakeTurn(turn, model, found || !spoken ? address : "");
+
+        const bool connected = Connects(address);
+        if (!connected && Echoes() && lognotfound)
+            ReachLogNotFound(host, Port().c_str(), address);
+        if (connected && found && size)
+            COsString::SStrCpy(found, size, address);
+        return connected;
     }
 };
 
@@ -107,36 +153,30 @@ bool COsUsb::Ping(const char* a_szHost, int a_iLockPortOut, int, int a_iTries, i
                   char* a_szAddr, size_t a_sizetAddr, bool a_blLogNotFound, EOSSOCKETTLS a_eossockettls,
                   const char* a_szModelDirectory)
 {
-    if (a_szAddr && a_sizetAddr)
-        *a_szAddr = '\0';
-    if (a_iTries == 0 || a_iTimeout == 0)
-        return true;
-    if (a_peossockettls)
-        *a_peossockettls = OS_SOCKETTLS_UNDEFINED;
-    if (!a_szModelDirectory || !*a_szModelDirectory) {
-        OsLogError("a_szFolder is null or empty...");
-        return false;
-    }
-    char address[kReachAddressSize] = "";
-    if (!a_szHost || DnsLookup(a_szHost, address, sizeof(address)) != OS_STS_SUCCESS) {
-        OsLogDebug("QueryA failed...<%s>", COsString::StrRedactIpDns(a_szHost ? a_szHost : ""));
-        return false;
-    }
-    // Those who only ask how a scanner speaks all share one turn.
-    COsFile turn;
-    ReachTakeTurn(turn, a_szModelDirectory, a_szAddr || !a_peossockettls ? address : "");
+    const ReachPing ping = {.host = a_szHost,
+                            .port = a_iLockPortOut,
+                            .tries = a_iTries,
+                            .timeout = a_iTimeout,
+                            .tls = a_eossockettls,
+                            .model = a_szModelDirectory,
+                            .lognotfound = a_blLogNotFound,
+                            .spoken = a_peossockettls};
+    return ping.Answers(a_szAddr, a_sizetAddr);
+}
 
-    const ReachPing ping = {address,        std::to_string(a_iLockPortOut ? a_iLockPortOut : kReachLockPortOut),
-                            a_iTries,       a_iTimeout,
-                            a_eossockettls, strcmp(a_szModelDirectory, kOsCfgModelWithoutEcho) != 0};
-    bool connected = false;
-    for (int attempt = 1; ping.Attempt(connected, a_peossockettls) == OS_STS_BUSY && attempt < kReachAttempts; ++attempt)
-        OsLogDebug("usbpnp>>> ping retry %d", attempt);
-    if (!connected && ping.echoes && a_blLogNotFound)
-        ReachLogNotFound(a_szHost, ping.port.c_str(), address);
-    if (connected && a_szAddr && a_sizetAddr)
-        COsString::SStrCpy(a_szAddr, a_sizetAddr, address);
-    return connected;
+bool OsUsbPingStatic(const OsUsbFind& scanner, int tries, int timeout, char* address, size_t size,
+                     const OsUsbPingRunner& run)
+{
+    const ReachPing ping = {.host = scanner.szIpDns,
+                            .port = atoi(scanner.szLockPortOut),
+                            .tries = tries,
+                            .timeout = timeout,
+                            .tls = scanner.eossockettls,
+                            .model = scanner.szFolder,
+                            .lognotfound = true,
+                            .spoken = nullptr,
+                            .run = run};
+    return ping.Answers(address, size);
 }
 
 bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken)

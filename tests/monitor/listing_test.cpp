@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <regex>
 
 #include "tests/support/common/network.h"
 #include "tests/support/sandbox/sandbox.h"
@@ -22,6 +23,12 @@ const std::string kListingAddress = "127.3.4.5";
 bool ListingLacks(const std::string& file, const std::string& text)
 {
     return OsTestWaitUntil([&] { return Box::Read(file).find(text) == std::string::npos; });
+}
+
+// A connection to the lock port holds bytes that the scanner hasn't read.
+bool ListingHasWaitingPing()
+{
+    return std::regex_search(Box::Read("/proc/net/tcp"), std::regex(":1388 \\w+:\\w+ 0[18] 0{8}:0*[1-9A-F]"));
 }
 
 void ListingPair(const Box::Words& options, int expected = 0)
@@ -112,7 +119,13 @@ TEST_P(ListingByAddress, HasAPairedScannerWhileItIsSwitchedOn)
     EXPECT_THAT(box.Read(Box::kPnpList), Not(HasSubstr("<device>")));
     box.Tell("set SerialNum 10000001");
     EXPECT_TRUE(application->WaitFor("connected\n"));
-    EXPECT_EQ(service->Stop(SIGTERM, 2000), 0);
+
+    // A scanner that hangs still takes connections, and the poller waits long for its echo.
+    const pid_t scanner = box.Find("/run/bin/scanner").at(0);
+    kill(scanner, SIGSTOP);
+    EXPECT_TRUE(OsTestWaitUntil(ListingHasWaitingPing));
+    EXPECT_EQ(service->Stop(SIGTERM, 4000), 0);
+    kill(scanner, SIGCONT);
 }
 INSTANTIATE_TEST_SUITE_P(Tls, ListingByAddress, testing::Bool());
 
