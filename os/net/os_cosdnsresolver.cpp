@@ -121,9 +121,12 @@ EOSSTS COsDnsResolver::DnsLookup(const char* name, char* address, size_t size)
         OsLogError("bad argument...");
         return OS_STS_FAIL;
     }
-    bool opened = false;
-    COsDnsResolver resolver(&opened);
-    return opened ? resolver.QueryA(name, address, size) : COsSocket::GetIPv4(name, address, size);
+    return COsDnsResolver(/*opened=*/nullptr).LookUp(name, address, size);
+}
+
+EOSSTS COsDnsResolver::LookUp(const char* name, char* address, size_t size)
+{
+    return m_library->IsOpen() ? QueryA(name, address, size) : COsSocket::GetIPv4(name, address, size);
 }
 
 unsigned COsDnsResolver::NsGet16(const unsigned char* source)

@@ -21,7 +21,9 @@ public:
 
     // A dotted address comes back as it is. The output is empty after a failure.
     EOSSTS QueryA(const char* name, char* address, size_t size);
-    // The same with a resolver of its own; without the library, what COsSocket::GetIPv4 finds.
+    // The same; without the library, what COsSocket::GetIPv4 finds.
+    EOSSTS LookUp(const char* name, char* address, size_t size);
+    // That with a resolver of its own.
     static EOSSTS DnsLookup(const char* name, char* address, size_t size);
     // Whether the text is an IPv4 address, written as the system writes it.
     static bool IsDottedAddress(const char* text);

@@ -89,7 +89,7 @@ private:
 std::string ListWriter::LookUp(const char* name) const
 {
     char address[sizeof(OsUsbFind::szIpv4)] = "";
-    const EOSSTS status = resolver ? resolver->QueryA(name, address, sizeof address)
+    const EOSSTS status = resolver ? resolver->LookUp(name, address, sizeof address)
                                    : COsDnsResolver::DnsLookup(name, address, sizeof address);
     return status == OS_STS_SUCCESS ? address : "";
 }
