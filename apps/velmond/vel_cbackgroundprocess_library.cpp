@@ -97,6 +97,9 @@ void CBackgroundProcess::InterfaceUnload()
     if (m_library.IsLoaded())
         m_library.Send("interfaceclose");
     m_library.Free();
+    // Each of its threads that has called us keeps a buffer in our log.
+    if (g_poslog)
+        g_poslog->CleanMessageSlots(/*lock=*/true);
 }
 
 bool CBackgroundProcess::InterfaceMonitorSend(const char* ending)
