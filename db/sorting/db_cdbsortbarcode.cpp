@@ -80,12 +80,13 @@ E_SORTER_REPORTCONTEXT CDbSortBarcode::SetReportContext(std::string_view request
 // The group's own, never that of a rule in it.
 std::string CDbSortBarcode::GroupId(std::string_view text)
 {
-    const std::string_view rule = DbSortBlock(text, CDbSortBarcodeRule::kElement);
-    if (rule.empty())
-        return DbSortFirstId(text);
-    const size_t before = static_cast<size_t>(rule.data() - text.data());
-    const std::string id = DbSortFirstId(text.substr(0, before));
-    return id.empty() ? GroupId(text.substr(before + rule.size())) : id;
+    for (std::string_view rule; !(rule = DbSortBlock(text, CDbSortBarcodeRule::kElement)).empty();) {
+        const size_t before = static_cast<size_t>(rule.data() - text.data());
+        if (std::string id = DbSortFirstId(text.substr(0, before)); !id.empty())
+            return id;
+        text.remove_prefix(before + rule.size());
+    }
+    return DbSortFirstId(text);
 }
 
 // An empty element is the first rule. None for one that has values but no id.

@@ -36,7 +36,8 @@ EOSSTS CDbSortRules<Rule>::EnterRule(const char* content)
     const E_SORTER_CMD_ACTION command = m_pDbSorter->GetCmdAction();
     if (command == SORTER_CMD_SET || command == SORTER_CMD_ADDBEGIN)
         return CreateRule();
-    return LocateRule(DbSortContent(content, "sortmgrid").value_or(m_pDbSorter->GetEdit().ruleid));
+    const std::string id = DbSortFirstId(content);
+    return LocateRule(id.empty() ? m_pDbSorter->GetEdit().ruleid : id);
 }
 
 template <class Rule>

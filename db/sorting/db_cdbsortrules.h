@@ -31,7 +31,7 @@ protected:
     virtual Rule NewRule(int position) = 0;
 
     EOSSTS EnterRule(const char* content);
-    EOSSTS EnterRuleId(const char* id) { return NoteId(m_pDbSorter->GetEdit().ruleid, id, *m_rule); }
+    EOSSTS EnterRuleId(const char* id) { return *id ? NoteId(m_pDbSorter->GetEdit().ruleid, id, *m_rule) : OS_STS_SUCCESS; }
     EOSSTS ExitRule();
     // Whether a rule but the asking one has this text in that value.
     bool IsInUse(const char* (Rule::*value)() const, std::string_view text, std::string_view asking) const;
