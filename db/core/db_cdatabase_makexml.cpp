@@ -285,7 +285,7 @@ EDBSTS SettingsSender::SendSorting()
             continue;
         char* const rules = sorter->ReconstructXML(feature, false);
         if (!rules)
-            continue;
+            return DB_STS_FAIL;  // the scanner would sort by the rules of an earlier scan
         m_task->Clear();
         m_task->StartTask(0, 0, nullptr, nullptr);
         m_task->AddPassThrough(rules);

@@ -232,7 +232,9 @@ EOSSTS CDbProfileItem::Generate(const char* groupname, COsXmlTask* task)
 
     if (group.sorting) {
         const OsPtr<char> rules(m_database->SorterGetXml(group.sorting, false));
-        if (rules && rules[0]) {
+        if (!rules)
+            return OS_STS_FAIL;
+        if (rules[0]) {
             task->StartCommand("sorter", 1);
             task->AddPassThrough(rules.get());
             task->FinalizeCommand("sorter");
