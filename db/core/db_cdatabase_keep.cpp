@@ -88,10 +88,10 @@ void CDatabase::RememberAll()
 void CDatabase::RestoreAll()
 {
     m_state->profiles->Restore();
-    KeptPutBackRules(this, m_state->sortrules);
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
         if (KeptIsUsers(datum))
             datum->Restore();
+    KeptPutBackRules(this, m_state->sortrules);  // their limits follow the sheet's length
     FixAccessAll();
 }
 

@@ -68,12 +68,16 @@ void CDbSortBarcodeRule::Initialize()
     SetSortBarcodeSearchArea("entiredocument");
 }
 
+int CDbSortBarcodeRule::LongestSheet() const
+{
+    return m_pDbSorter->GetDatabase()->GetDbConfig()->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
+}
+
 int CDbSortBarcodeRule::SheetHeight() const
 {
     CDatabase* const database = m_pDbSorter->GetDatabase();
-    return database->Find(DB_ID_PHYSICALHEIGHTADJUST)
-               ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
-               : database->GetDbConfig()->RangeGetMax("sheetheight", DB_CONFIGTARGET_MODEL);
+    return database->Find(DB_ID_PHYSICALHEIGHTADJUST) ? database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST)
+                                                      : LongestSheet();
 }
 
 // A sheet may lie on its side.
@@ -192,9 +196,15 @@ EOSSTS CDbSortBarcodeRule::SetLength(Value value, const char* text, bool valid)
 EOSSTS CDbSortBarcodeRule::SetRegion(Value value, const char* text, bool valid)
 {
     const std::optional<int> number = DbSortDigits(text);
-    if (!valid)
-        return number ? RefuseValue(value, text) : OS_STS_FAIL;
-    (this->*kFields[value].range).SetCurrent(*number, /*clamp=*/false);
+    if (!number)
+        return OS_STS_FAIL;
+    CDbSortRange& range = this->*kFields[value].range;
+    // A stored region keeps its size although the sheets were made shorter since.
+    if (m_pDbSorter->IsLoading() && *number > range.GetMax() && *number <= LongestSheet())
+        range.SetMax(*number);
+    else if (!valid)
+        return RefuseValue(value, text);
+    range.SetCurrent(*number, /*clamp=*/false);
     return OS_STS_SUCCESS;
 }
 

@@ -74,6 +74,7 @@ private:
     void InitSortBarcodeImageHeight() { m_height = RegionSize(SheetHeight()); }
     static CDbSortRange RegionOffset(int sheet);
     static CDbSortRange RegionSize(int sheet);
+    int LongestSheet() const;
     int SheetHeight() const;
     int SheetWidth() const;
 

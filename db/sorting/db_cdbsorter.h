@@ -129,6 +129,8 @@ public:
     void SetReportContext(E_SORTER_REPORTCONTEXT context) { m_eReportContext = context; }
     DbSortEdit& GetEdit() { return m_edit; }
     bool IsAdding() const { return m_edit.action == SORTER_CMD_ADDBEGIN && m_eCmdAction != SORTER_CMD_ADDEND; }
+    // Stored rules are being read. The limits that guide an edit have changed since they were made, and don't apply.
+    bool IsLoading() const { return m_loading; }
 
     // Storing and checking.
     static EOSSTS SetCommon(const char* text, const char* name, std::optional<std::string>& slot);  // that element of it
@@ -204,5 +206,6 @@ private:
     E_SORTER_REPORTTYPE m_eReportType = SORTER_REPORTTYPE_UNDEFINED;
     E_SORTER_REPORTCONTEXT m_eReportContext = SORTER_REPORTCONTEXT_NONE;
     DbSortEdit m_edit;
+    bool m_loading = false;
     int m_eReplyStatus = DB_SORTER_REPLY_SUCCESS;
 };

@@ -94,7 +94,7 @@ EOSSTS CDbSorter::SetCommon(const char* text, const char* name, std::optional<st
 
 EOSSTS CDbSorter::SetSortString(CDbSortString& value, const char* text, const char* id)
 {
-    if (strchr(text, '<')) {
+    if (strpbrk(text, "<>&")) {
         OsLogError("'%s' contains an invalid value...%s", id, text);
         return OS_STS_FAIL;
     }

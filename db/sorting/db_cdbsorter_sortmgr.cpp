@@ -127,6 +127,7 @@ CDbSorter::Reply CDbSorter::Run(E_SORTER_CMD_ACTION action, Request request)
     const Command& command = *std::ranges::find(kCommands, action, &Command::action);
     m_eCmdAction = action;
     m_eReportType = command.type;
+    m_loading = request.form == Request::NoForm;
     Reply reply = request.text && Prepare(command, request) ? (this->*command.run)(request) : std::nullopt;
     if (action == SORTER_CMD_ADDEND || action == SORTER_CMD_CHANGEEND)
         m_edit = {};

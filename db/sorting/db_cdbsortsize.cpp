@@ -47,7 +47,7 @@ EOSSTS CDbSortSize::GetOtherRuleConstraints(const CDbSortSizeRule& rule)
 {
     ClearOtherRuleConstraints();
     const CDbSortSizeRule* const other = m_rules.At(rule.GetSortMgrId() == DbSortId(0) ? 1 : 0);
-    if (!other)
+    if (!other || m_pDbSorter->IsLoading())
         return OS_STS_SUCCESS;
     const std::string_view mode = other->GetSortSizeLengthMode();
     if (mode == "lessthan") {

@@ -231,6 +231,44 @@ TEST_F(Sorting, UnsavedRulesOutlastAFailedChangeAndADataFileOfOthers)
     EXPECT_EQ(after.substr(after.find("<sortmultifeedconfig>")), before.substr(before.find("<sortmultifeedconfig>")));
 }
 
+TEST_F(Sorting, StoredRulesComeBackAsTheyWere)
+{
+    Open(kScript);
+    SetAll();
+    // A region that needs a long sheet, and a size rule that is made to reach into the range of the third.
+    const std::string region =
+        Tag("barcode", Tag("barcodesearcharea", "partialdocument") + Tag("region", Tag("imageheight", "30000")));
+    const std::string rules = OsTestSortGroup("", Tag("sortbarcoderule", region));
+    EXPECT_EQ(SetRules(rules), "badvalue");
+    ASSERT_EQ(Set("sheetheight", "36000"), "success");
+    ASSERT_EQ(SetRules(rules), "success");
+    ASSERT_EQ(
+        Edit("settingchanged", Tag("sortsizeconfig", OsTestSortItem("sortsizerule", "0", Tag("sortsizelength1", "12000")))),
+        "success");
+    const std::string before = Sent();
+    EXPECT_NE(Status("setmany", "<id>nosuchsetting</id><value>1</value>"), "success");
+    EXPECT_EQ(Sent(), before);
+    EXPECT_THAT(Send("get", "<id>sortbarcodeconfig</id>"), HasSubstr("<rangemax>36000<"));
+
+    ASSERT_EQ(Set("sheetheight", "12000"), "success");
+    ASSERT_EQ(Status("create", "<id>profile</id><text>A</text>"), "success");
+    ASSERT_EQ(Set("profile", "Color"), "success");
+    ASSERT_EQ(Set("profile", "A"), "success");
+    EXPECT_EQ(Sent(), before);
+}
+
+TEST_F(Sorting, RulesTooLongForTheirFormAreNotLeftOutInSilence)
+{
+    Open(kScript);
+    SetAll();
+    const std::string tray = Tag("sortmultifeedpaperdestination", std::string(393216, 'x'));
+    EXPECT_EQ(Edit("settingchanged", Tag("sortmultifeedconfig", tray)), "fail");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>A</text>"), "fail");
+    EXPECT_EQ(Status("scanbegin"), "fail");
+    EXPECT_EQ(SetRules(OsTestMultifeedRule()), "success");
+    EXPECT_THAT(Sent(), HasSubstr("<sortpatchrule>"));
+}
+
 TEST_F(Sorting, BadRequestsChangeNothing)
 {
     Open(kScript);
@@ -247,6 +285,7 @@ TEST_F(Sorting, BadRequestsChangeNothing)
         OsTestSortPatch("0", Tag("sortpatchpaperdestination", "floor")),
         Tag("sortbarcodeconfig", Tag("sortbarcodeuserotatedimage", "<![CDATA[<x>]]>")),
         Tag("sortmultifeedconfig", Tag("sortmultifeedpaperdestination", "<![CDATA[<x>]]>")),
+        Tag("sortmultifeedconfig", Tag("sortmultifeedpaperdestination", "<![CDATA[a&b]]>")),
         Tag("sortsizeconfig", Tag("sortsizeenable", "<![CDATA[<x>]]>")),
     };
     std::vector<std::string> requests = {"",

@@ -238,8 +238,9 @@ TEST_F(SortEditor, ChangeWithAnEmptyIdStaysWithItsRule)
     Send("set", OsTestPatchRules(3));
     const std::string before = Rules();
     Send("changebegin", EditorPatch("0"));
-    EXPECT_EQ(Send("settingchanged", OsTestSortPatch("", "<sortmgrid></sortmgrid>" + EditorValues("patch", "deleteimage=true"))),
-              "#0 deleteimage=true");
+    EXPECT_EQ(
+        Send("settingchanged", OsTestSortPatch("", "<sortmgrid></sortmgrid>" + EditorValues("patch", "deleteimage=true"))),
+        "#0 deleteimage=true");
     Send("changeend", kEditorCancel + EditorPatch("0"));
     EXPECT_EQ(Rules(), before);
 }
