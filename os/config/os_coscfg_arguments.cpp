@@ -137,8 +137,9 @@ void OsServicesSetArguments(const char* logpath, const char* logmodel, const cha
         given(logmodel) ? "\t<logmodel>" + std::string(value(OS_CFGTAG_MODELDIRECTORY, logmodel, "")) + "</logmodel>\n" : "";
     const int level = g_poslog ? g_poslog->GetDebugLevel() : given(loglevel) ? atoi(loglevel) : 0;
 
+    char text[sizeof(s_szOsServicesArguments)];
     const int length = COsString::SStrPrintf(
-        s_szOsServicesArguments, sizeof(s_szOsServicesArguments),
+        text, sizeof(text),
         "<arguments>\n"
         "\t<rootpath><![CDATA[%s]]></rootpath>\n"
         "\t<legacyrootpath><![CDATA[%s]]></legacyrootpath>\n"
@@ -165,8 +166,8 @@ void OsServicesSetArguments(const char* logpath, const char* logmodel, const cha
         COsCfg::GetDrvletIdentity(), s_argumentslogcollector.iPort,
         static_cast<long long>(s_argumentslogcollector.i64PidApp),
         static_cast<long long>(s_argumentslogcollector.i64PidLogCollector));
-    if (length < 0)
-        s_szOsServicesArguments[0] = '\0';  // a cut document would mislead who edits it
+    const std::lock_guard lock(s_argumentslock);              // another thread may just be starting a program
+    strcpy(s_szOsServicesArguments, length < 0 ? "" : text);  // a cut document would mislead who edits it
 }
 
 void OsServicesSetLogCollectorArguments(bool on)

@@ -62,6 +62,17 @@ bool MonitoringNewLibrary(OsMonitorCachePod& pod)
     return pod.library;
 }
 
+// The library learns its model from the process's arguments, and scanners of two models often begin at the same moment.
+EOSSTS MonitoringLoadForModel(OsMonitorCachePod& pod)
+{
+    static std::mutex s_lock;
+    const std::lock_guard one(s_lock);
+    OsServicesSetArguments(/*logpath=*/nullptr, pod.folder.c_str(), /*loglevel=*/nullptr, /*document=*/nullptr,
+                           /*rootpath=*/nullptr, /*legacyrootpath=*/nullptr, /*application=*/nullptr,
+                           /*frominterfaceopen=*/false, /*forcesetaccess=*/false);
+    return pod.library->SharedLibraryLoad(pod.librarypath.c_str(), OS_FILEOPEN_CREATE);
+}
+
 bool MonitoringSucceeded(const char* command, const std::string& reply)
 {
     if (!OsMonitorCacheSucceeded(reply))
@@ -122,10 +133,7 @@ COsMonitorCache::Outcome COsMonitorCache::StartHttpKind()
     if (unloaded != OS_STS_SUCCESS || !MonitoringNewLibrary(*m_pod))
         return Outcome::GivenUp();
 
-    OsServicesSetArguments(/*logpath=*/nullptr, m_pod->folder.c_str(), /*loglevel=*/nullptr, /*document=*/nullptr,
-                           /*rootpath=*/nullptr, /*legacyrootpath=*/nullptr, /*application=*/nullptr,
-                           /*frominterfaceopen=*/false, /*forcesetaccess=*/false);
-    if (m_pod->library->SharedLibraryLoad(path, OS_FILEOPEN_CREATE) != OS_STS_SUCCESS) {
+    if (MonitoringLoadForModel(*m_pod) != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> InitializeButtonMonitoring: Device LoadLibrary <%p,%s>, could not find or load DLL file...",
                    static_cast<void*>(m_pod->library), path);
         return Outcome::GivenUp();
