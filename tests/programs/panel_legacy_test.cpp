@@ -92,7 +92,8 @@ TEST_F(LegacyPanel, IsAskedAgainWhileItIsBusyAndMayThrow)
     Write(kTasks, "", kRoot, 0666);
     BindButtons({{2, m_note}});
     ASSERT_TRUE(WaitForText(kTasks, "legacy.resourcelock"));
-    EXPECT_EQ(service->Stop(SIGTERM, 2000), 0);
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    EXPECT_THAT(Read(kTasks), Not(testing::ContainsRegex("(legacy.resourcelock.*){5}")));  // its tries weren't waited for
     EXPECT_THAT(Read(kTasks), AllOf(HasSubstr("legacy.interfaceclose"), Not(HasSubstr("legacy.setocpbuttons"))));
 }
 

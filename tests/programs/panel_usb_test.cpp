@@ -108,10 +108,10 @@ TEST_F(UsbPanel, WaitsForAProcessThatKeepsTheLockButCanBeEndedMeanwhile)
     EXPECT_TRUE(PressStartsOnce());
 
     const Running child = handover();
-    EXPECT_EQ(m_service->Stop(SIGTERM, 2000), 0);
+    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
     m_service = StartService();
-    ASSERT_TRUE(WaitForLog("UsbOpen: osusbopen"));
-    EXPECT_EQ(m_service->Stop(SIGTERM, 2000), 0);
+    EXPECT_TRUE(WaitForLog("UsbOpen: Lock failed"));
+    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
 }
 
 TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)

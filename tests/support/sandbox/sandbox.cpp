@@ -213,6 +213,10 @@ void OsTestSandbox::StartScanner(const Words& options, const std::string& user)
     if (const size_t begin = folder.find('/'); begin != std::string::npos) {
         setenv("UMOCKDEV_DIR", folder.c_str() + begin, 1);
         setenv("LD_PRELOAD", "libumockdev-preload.so.0", 1);
+#ifdef __SANITIZE_THREAD__
+        // The sanitizer knows no names in a library that is loaded after its first finding, and suppressions go by names.
+        SandboxAppend("LD_PRELOAD", ":libusb-1.0.so.0");
+#endif
     }
 }
 
