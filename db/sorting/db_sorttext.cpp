@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstring>
 
+#include "db/core/db_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
@@ -110,5 +111,6 @@ void DbSortWrite(std::string& out, int depth, std::string_view name, std::string
 
 void DbSortWriteCdata(std::string& out, int depth, std::string_view name, std::string_view text)
 {
-    DbSortClose(SortStartTag(out, depth, name).append(kSortCdataStart).append(text).append(kSortCdataEnd), 0, name);
+    SortStartTag(out, depth, name).append(kSortCdataStart).append(DbForCdata(std::string(text))).append(kSortCdataEnd);
+    DbSortClose(out, 0, name);
 }
