@@ -1,17 +1,75 @@
 #define OS_UNIT "os_coscfg"
 // The process's environment.
 
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
 
 #include <strings.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_habits.h"
+
+namespace {
+
+// To add a variable, the C library moves its table and frees the old one. Another thread of the application may just be
+// reading that: its getenv takes no lock of ours. So we add variables in a table of our own, which stays. The copies of the
+// framework know it by its head, which shares the first page with the first places.
+struct EnvironmentTable {
+    uint64_t mark;
+    size_t places;
+    char newname[496];  // "NAME=", until the variable gets its value
+    char* variables[];
+};
+constexpr uint64_t kEnvironmentMark = 0x7461626C65206F66;
+constexpr size_t kEnvironmentPage = 4096;
+
+// A sanitizer would see another block's memory in what lies before a foreign table.
+__attribute__((no_sanitize("address", "thread"))) EnvironmentTable* EnvironmentOwnTable()
+{
+    auto* const table = reinterpret_cast<EnvironmentTable*>(reinterpret_cast<uintptr_t>(environ) & ~(kEnvironmentPage - 1));
+    return table->variables == environ && table->mark == kEnvironmentMark ? table : nullptr;
+}
+
+EnvironmentTable* EnvironmentMoveToOwnTable(size_t count)
+{
+    const size_t size =
+        (sizeof(EnvironmentTable) + 2 * (count + 1) * sizeof(char*) + kEnvironmentPage) & ~(kEnvironmentPage - 1);
+    void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED)
+        return nullptr;
+    auto* const table = static_cast<EnvironmentTable*>(memory);
+    table->mark = kEnvironmentMark;
+    table->places = (size - sizeof(EnvironmentTable)) / sizeof(char*);
+    std::copy_n(environ, count, table->variables);
+    environ = table->variables;
+    return table;
+}
+
+// Afterwards the variable exists, and to set it only exchanges its text. Under the environment's lock.
+void EnvironmentAdd(const std::string& name)
+{
+    size_t count = 0;
+    while (environ && environ[count])
+        ++count;
+    EnvironmentTable* table = EnvironmentOwnTable();
+    if (!table || count + 1 >= table->places)
+        table = EnvironmentMoveToOwnTable(count);
+    if (!table || name.size() + 1 >= sizeof table->newname)
+        return;  // the C library adds it in its own way
+    strcpy(table->newname, (name + "=").c_str());
+    table->variables[count + 1] = nullptr;
+    std::atomic_ref(table->variables[count]).store(table->newname, std::memory_order_release);
+}
+
+}  // namespace
 
 std::string OsCfgEnvText(const char* name)
 {
@@ -49,6 +107,8 @@ EOSSTS COsCfg::SetEnv(const char* name, const char* value)
     int failed;
     {
         const OsEnvironmentLock lock;
+        if (value && !getenv(name) && !strchr(name, '='))
+            EnvironmentAdd(name);
         failed = value ? setenv(name, value, 1) : unsetenv(name);
     }
     if (failed) {

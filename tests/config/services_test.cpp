@@ -56,6 +56,32 @@ TEST(Services, AllCopiesTakeTurnsAtTheEnvironment)
     dlclose(carrier);
 }
 
+// An application's other threads know nothing of our lock.
+TEST(Services, AnApplicationMayReadTheEnvironmentMeanwhile)
+{
+    setenv("ZOR_T", "set", 1);
+    std::atomic<bool> ends = false;
+    std::future<bool> reader = std::async(std::launch::async, [&] {
+        bool found = true;
+        while (!ends)
+            found &= getenv("ZOR_T") != nullptr;
+        return found;
+    });
+    for (int round = 0; round < 2000; ++round) {
+        std::vector<std::string> names;
+        for (int index = 0; index < 10; ++index)
+            names.push_back("ZOR_T" + std::to_string(round % 7) + std::to_string(index));
+        for (const std::string& name : names)
+            EXPECT_EQ(COsCfg::SetEnv(name.c_str(), "x"), OS_STS_SUCCESS);
+        EXPECT_EQ(OsCfgEnvText(names.back().c_str()), "x");
+        for (const std::string& name : names)
+            EXPECT_EQ(COsCfg::SetEnv(name.c_str(), nullptr), OS_STS_SUCCESS);
+        EXPECT_EQ(OsCfgEnvText(names.back().c_str()), "");
+    }
+    ends = true;
+    EXPECT_TRUE(reader.get());
+}
+
 // What a scanning application lives through: it loads a library of the suite, uses it, unloads it, and does so again.
 TEST(Services, LibraryInProgramKeepsToItself)
 {
