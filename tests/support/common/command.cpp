@@ -1,6 +1,7 @@
 #include "tests/support/common/command.h"
 
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
@@ -26,6 +27,8 @@ bool OsTestWaitUntil(const std::function<bool()>& condition, int ms)
 
 OsTestCommand::OsTestCommand(const std::vector<std::string>& words, bool terminal) : m_terminal(terminal)
 {
+    for (const std::string& word : words)
+        m_words += word + " ";
     // The input is a socket, so that a line for a program that has ended raises no signal.
     int input[2];
     int output[2];
@@ -60,6 +63,8 @@ OsTestCommand::OsTestCommand(const std::vector<std::string>& words, bool termina
 
 OsTestCommand::~OsTestCommand()
 {
+    if (testing::Test::HasFailure() && Wait(0) != kStillRuns)
+        printf("%sended with %d\n", m_words.c_str(), m_status);
     Stop(SIGKILL);
     close(m_input);
     close(m_output);

@@ -18,7 +18,7 @@ public:
 
     // The program (a path, or a name in PATH) and its arguments. Its output and error output come as one text.
     explicit OsTestCommand(const std::vector<std::string>& words, bool terminal = false);
-    ~OsTestCommand();  // kills it if it still runs
+    ~OsTestCommand();  // kills it if it still runs; when the test has failed, it tells how an ended one ended
     OsTestCommand(const OsTestCommand&) = delete;
     OsTestCommand& operator=(const OsTestCommand&) = delete;
 
@@ -38,6 +38,7 @@ public:
 private:
     bool ReadUntil(const std::function<bool()>& condition, int ms);
 
+    std::string m_words;
     pid_t m_pid = 0;
     int m_input = -1;
     int m_output = -1;

@@ -175,7 +175,9 @@ int OsTestSandbox::Run(const std::string& user, const Words& words, std::string*
 
 OsTestSandbox::Running OsTestSandbox::StartService(const std::string& user)
 {
-    Running service = Start(user, {kService, "-d"});
+    // In a session of its own, as every program that needs it starts it. A stopped process in ours would go on, after a
+    // SIGHUP, when the shell that began this run ends.
+    Running service = Start(user, {"setsid", kService, "-d"});
     OsTestWaitUntil([&] { return fs::exists(kOnline) || service->Wait(0) != OsTestCommand::kStillRuns; });
     EXPECT_TRUE(fs::exists(kOnline)) << "velmond isn't online; status " << service->Wait(0) << "\n" << service->Output();
     return service;
