@@ -7,6 +7,7 @@
 #include <linux/usbdevice_fs.h>
 // clang-format on
 #include <linux/usb/ch9.h>
+#include <sys/inotify.h>
 #include <umockdev.h>
 #include <unistd.h>
 
@@ -377,12 +378,53 @@ void UsbNode::ServeControl(UsbRequest& request)
     request.Answer(UsbStringDescriptor(index, m_serial), sizeof setup);
 }
 
+std::string UsbFolder(UMockdevTestbed* testbed)
+{
+    gchar* const root = umockdev_testbed_get_root_dir(testbed);
+    const std::string folder = root;
+    g_free(root);
+    return folder;
+}
+
+// Each client hears of plugs through a socket in the test bed, which umockdev names after its descriptor's number alone. A
+// process with the same number would take the name, and the first one would hear nothing any more: so each socket gets
+// another name as soon as it is there.
+class UsbListeners {
+public:
+    explicit UsbListeners(std::string folder) : m_folder(std::move(folder)) {}
+
+    std::mutex lock;  // held while events are sent: umockdev can't bear that a name goes meanwhile
+
+private:
+    void Run(const std::stop_token& stop)
+    {
+        const std::stop_callback wake(stop, [this] { inotify_rm_watch(m_inotify.Get(), m_watch); });
+        alignas(inotify_event) char records[4096];
+        for (ssize_t size; !stop.stop_requested() && (size = read(m_inotify.Get(), records, sizeof records)) > 0;)
+            for (const char* next = records; next < records + size;) {
+                const auto* const record = reinterpret_cast<const inotify_event*>(next);
+                next += sizeof *record + record->len;
+                const std::string name = m_folder + "/" + (record->len ? record->name : "");
+                const std::lock_guard held(lock);
+                if (name.find("/event") != name.npos)
+                    rename(name.c_str(), (name + "_" + std::to_string(++m_count)).c_str());
+            }
+    }
+
+    const std::string m_folder;
+    const OsDescriptor m_inotify{inotify_init1(IN_CLOEXEC)};
+    const int m_watch = inotify_add_watch(m_inotify.Get(), m_folder.c_str(), IN_CREATE);
+    unsigned m_count = 0;
+    std::jthread m_thread{[this](const std::stop_token& stop) { Run(stop); }};
+};
+
 }  // namespace
 
 class UsbDevice::Impl {
 public:
     UsbNode& Add(const std::string& serial, UsbEndpoints* behind)
     {
+        const std::lock_guard lock(listeners.lock);
         return nodes.emplace_back(testbed.get(), static_cast<int>(nodes.size()), serial, behind);
     }
 
@@ -390,6 +432,7 @@ public:
     std::list<UsbNode> nodes;  // the test bed's thread uses them until it has ended
     std::unique_ptr<UMockdevTestbed, UsbUnref> testbed{umockdev_testbed_new()};
     UsbNode* plugged = nullptr;
+    UsbListeners listeners{UsbFolder(testbed.get())};
 };
 
 void UsbDevice::Preload(char** argv)
@@ -412,10 +455,7 @@ UsbDevice::~UsbDevice() = default;
 
 std::string UsbDevice::Folder() const
 {
-    gchar* const root = umockdev_testbed_get_root_dir(m_impl->testbed.get());
-    const std::string folder = root;
-    g_free(root);
-    return folder;
+    return UsbFolder(m_impl->testbed.get());
 }
 
 void UsbDevice::Plug(const std::string& serial)
@@ -425,6 +465,7 @@ void UsbDevice::Plug(const std::string& serial)
 
 void UsbDevice::Unplug()
 {
+    const std::lock_guard lock(m_impl->listeners.lock);
     std::exchange(m_impl->plugged, nullptr)->Remove();
 }
 

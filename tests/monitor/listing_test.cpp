@@ -45,6 +45,15 @@ TEST(Listing, FollowsAUsbScannerAndTheNextOneOfItsModel)
     box.StartScanner({"--usb"});
     const auto service = box.StartService();
     const auto application = box.StartWatcher();
+    // Another process whose sockets have the same numbers as the service's.
+    const auto neighbour = box.Start(Box::kUser, {"python3", "-uc", R"(
+import socket, sys
+ears = [socket.socket(socket.AF_NETLINK, socket.SOCK_RAW, 15) for _ in range(40)]
+for ear in ears:
+    ear.bind((0, 1))
+print("listens")
+sys.stdin.read())"});
+    ASSERT_TRUE(neighbour->WaitFor("listens")) << neighbour->Output();
     for (const std::string serial : {"10000001", "10000002", "10000001"}) {
         ASSERT_TRUE(application->WaitFor("connected\n"));
         EXPECT_TRUE(box.WaitForText(Box::kPnpList, serial));
