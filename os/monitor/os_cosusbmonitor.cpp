@@ -15,6 +15,8 @@ namespace {
 
 constexpr auto kUdevListenWait = std::chrono::seconds(2);
 constexpr int kUdevEndMs = 100;
+constexpr int kUdevPauseMs = 1000;  // before it is started again; doubled as long as it doesn't come to listen
+constexpr int kUdevLongestPauseMs = 60000;
 constexpr size_t kUdevLineLength = 1024;
 constexpr size_t kUdevAnyLine = 65536 + 1;  // other devices have longer lines, which must not end the watch
 constexpr size_t kUdevUsbBlockEnd = 3;      // a line of at most so many characters ends an event
@@ -115,6 +117,7 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE wire, COsDeviceList* attached, OsU
     // Once udevadm listens, a scanner is either among those attached now or among its events.
     std::unique_lock lock(m_reporting);
     m_listening.wait_for(lock, kUdevListenWait, [this] { return m_started; });
+    m_started = true;
     if (wire == OS_USBWIRE_USB && !ReportAttached())
         return false;
     OsLogDebug("MonitorStart: exit");
@@ -139,6 +142,8 @@ bool COsLinuxUdevadm::StartChild()
 
 void COsLinuxUdevadm::MonitorStop()
 {
+    // The command comes first: the reader looks at it after each start of a child, whose reads the cancel may have missed.
+    m_reader.SetCommand(OS_THREADCMD_HALT, /*wake=*/true);
     m_child.SpawnReadCancel();
     m_reader.Stop(false, COsThread::kStopMs);
     m_child.SpawnStop(0);
@@ -198,35 +203,97 @@ void* COsLinuxUdevadm::MonitorUdevadmUsbLaunchpad(void* thread)
 void COsLinuxUdevadm::MonitorUdevadmUsb()
 {
     OsLogDebug("MonitorUdevadmUsb: enter");
+    // udevadm ends when somebody kills it, or while an update of the system replaces it.
+    for (int pause = kUdevPauseMs; Runs(); StartChild()) {
+        pause = ReadEvents() ? kUdevPauseMs : std::min(2 * pause, kUdevLongestPauseMs);
+        m_child.SpawnStop(0);
+        m_child.SpawnWait(kUdevEndMs);
+        if (!Runs())
+            break;
+        OsLogError("MonitorUdevadmUsb: udevadm has ended, starting it again in %d ms...", pause);
+        m_reader.WaitForEvent(pause, OS_UNIT, __LINE__);
+        if (!Runs())
+            break;
+    }
+    OsLogDebug("MonitorUdevadmUsb: exit");
+}
+
+// Until the child ends, or the watch. False when the child hasn't come to listen.
+bool COsLinuxUdevadm::ReadEvents()
+{
     std::vector<unsigned char> buffer(kUdevAnyLine);
     const char* const line = reinterpret_cast<const char*>(buffer.data());
+    bool listened = false;
     OsUsbFind event = {};
-    for (unsigned long length = 0; m_child.SpawnReadLine(buffer.data(), buffer.size(), &length, -1) == OS_STS_SUCCESS;) {
+    m_inblock = false;
+    for (unsigned long length = 0;
+         Runs() && m_child.SpawnReadLine(buffer.data(), buffer.size(), &length, -1) == OS_STS_SUCCESS;) {
         if (length >= kUdevLineLength)
             continue;
-        if (COsString::StrStartsWith(line, "UDEV - "))
-            SetStarted();
         const std::lock_guard lock(m_reporting);
+        if (COsString::StrStartsWith(line, "UDEV - ")) {
+            listened = true;
+            Listening();
+        }
         const bool complete = ParseLineUsb(&event, line);
         OsLogDebug("MonitorUdevadmUsb: %d <%s>", complete, line);
         if (!complete)
             continue;
-        if (Track(event)) {
-            OsLogDebug("usbpnp>>> COsLinuxUdevadm::MonitorUdevadm: updating usb.list...");
-            WriteUsbList(m_attached);
-            m_callback(&event, m_context);
-        }
+        Report(event);
         event = {};
     }
-    SetStarted();
-    OsLogDebug("MonitorUdevadmUsb: exit");
+    if (!listened) {
+        const std::lock_guard lock(m_reporting);
+        m_started = true;
+        m_listening.notify_all();
+    }
+    return listened;
 }
 
-void COsLinuxUdevadm::SetStarted()
+// From now on no event is missed.
+void COsLinuxUdevadm::Listening()
 {
-    const std::lock_guard lock(m_reporting);
-    m_started = true;
+    if (std::exchange(m_started, true))
+        ReportMissed();
     m_listening.notify_all();
+}
+
+void COsLinuxUdevadm::Report(OsUsbFind& event)
+{
+    if (!Track(event))
+        return;
+    OsLogDebug("usbpnp>>> COsLinuxUdevadm::MonitorUdevadm: updating usb.list...");
+    WriteUsbList(m_attached);
+    m_callback(&event, m_context);
+}
+
+// What came and went while udevadm didn't listen. The system's list lacks devices without a serial number.
+void COsLinuxUdevadm::ReportMissed()
+{
+    const auto same = [](const OsUsbFind& one, const OsUsbFind& other) {
+        return one.lVid == other.lVid && one.lPid == other.lPid &&
+               (!*one.szSerialNumber || !*other.szSerialNumber || strcmp(one.szSerialNumber, other.szSerialNumber) == 0);
+    };
+    const std::vector<OsUsbFind> devices = UsbDevicesOfMachine();
+    const std::vector<OsUsbFind> known = m_attached->Entries();
+    const auto report = [&](const std::vector<OsUsbFind>& these, const std::vector<OsUsbFind>& those,
+                            EOSUSBMONITORACTION action) {
+        for (const OsUsbFind& one : these) {
+            OsUsbFind event = {.eosusbwire = OS_USBWIRE_USB,
+                               .lVid = one.lVid,
+                               .lPid = one.lPid,
+                               .eosusbmonitoraction = action,
+                               .blUsbDevice = true};
+            UdevCopy(event.szSerialNumber, one.szSerialNumber);
+            UdevCopy(event.szUsbSerialNumber, one.szSerialNumber);
+            if (*one.szSerialNumber &&
+                std::ranges::none_of(those, [&](const OsUsbFind& other) { return same(one, other); }) &&
+                CompleteFromModel(event))
+                Report(event);
+        }
+    };
+    report(known, devices, OS_USBMONITORACTION_REMOVE);
+    report(devices, known, OS_USBMONITORACTION_ADD);
 }
 
 bool COsLinuxUdevadm::ParseLineUsb(OsUsbFind* event, const char* line)

@@ -12,7 +12,7 @@
 // The record holds only during the call. Calls never overlap.
 using OsUsbEventCallback = void (*)(OsUsbFind* event, void* context);
 
-// Reads what "udevadm monitor" prints.
+// Reads what "udevadm monitor" prints, and starts it again when it has ended.
 class COsLinuxUdevadm {
 public:
     explicit COsLinuxUdevadm(COsDeviceList* models) : m_posdevicelistDeviceConfig(models) {}
@@ -29,9 +29,13 @@ public:
 private:
     static void* MonitorUdevadmUsbLaunchpad(void* thread);
     void MonitorUdevadmUsb();
+    bool Runs() { return m_reader.GetCommand() == OS_THREADCMD_RUN; }
     bool StartChild();
-    void SetStarted();
+    bool ReadEvents();
+    void Listening();
     bool ReportAttached();
+    void ReportMissed();
+    void Report(OsUsbFind& event);
     bool Track(const OsUsbFind& event);
     bool CompleteFromModel(OsUsbFind& event);
 
@@ -45,7 +49,7 @@ private:
 
     std::mutex m_reporting;  // over an event, from its match with the models to the end of its callback
     std::condition_variable m_listening;
-    bool m_started = false;  // udevadm listens, or never will
+    bool m_started = false;  // the scanners that are there may be reported: udevadm listens, or doesn't come to it
 };
 
 class COsUsbMonitor {

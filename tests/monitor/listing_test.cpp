@@ -75,6 +75,24 @@ TEST(Listing, OutlivesAServiceThatIsKilled)
 {
     Box box;
     box.StartScanner({"--usb"});
+TEST(Listing, MissesNoScannerWhenItsWatcherIsKilled)
+{
+    Box box;
+    box.StartScanner({"--usb"});
+    const auto service = box.StartService();
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+    for (const std::string change : {"unplug", "plug"}) {
+        const std::vector<pid_t> watchers = box.Find(std::filesystem::canonical("/usr/bin/udevadm"));
+        ASSERT_EQ(watchers.size(), 1u);
+        kill(watchers.front(), SIGKILL);
+        box.Tell(change);
+        EXPECT_TRUE(application->WaitFor(change == "plug" ? "\nconnected\n" : "disconnected")) << change;
+    }
+    box.Tell("unplug");
+    EXPECT_TRUE(application->WaitFor("disconnected\n"));
+}
+
     auto service = box.StartService();
     const auto application = box.StartWatcher();
     ASSERT_TRUE(application->WaitFor("connected\n"));
