@@ -155,6 +155,8 @@ bool COsMonitor::ConstructService(char* reply, size_t replysize, bool skipscan)
     record.models.reset(OsNew<COsDeviceList>());
     if (!LoadInstalledModels(record.models.get()))
         return false;
+    // A scanner's name is looked up when the scanner is asked: here a silent name server would hold up start and stop.
+    const OsLookUpsOff quick;
     if (!FilterLoad(skipscan, reply, replysize)) {
         OsLogError("usbpnp>>> FilterLoad failed...<%s>", reply && replysize ? reply : "");
         return false;
@@ -185,6 +187,9 @@ COsMonitor::~COsMonitor()
     if (!m_record)
         return;
     OsMonitorRecord& record = *m_record;
+    std::optional<OsLookUpsOff> quick;
+    if (record.mode == OS_USBMONITORMODE_SERVICE)
+        quick.emplace();
     record.stopping = true;
     record.usbwatcher.reset();
     if (record.pollerstarted) {
@@ -265,8 +270,10 @@ void COsMonitor::MonitorStop()
 {
     OS_FORWARD(m_record);
     OsMonitorRecord& record = *m_record;
+    std::optional<OsLookUpsOff> quick;
     // The files of a monitor that never started are those of a service that may be running.
     if (std::exchange(record.serving, false)) {
+        quick.emplace();
         // Before the lists go: a channel that is just opening its scanner would wait for them.
         record.ForEachCache("COsMonitor::MonitorStop", [](COsMonitorCache& cache) {
             cache.ReconnectionStop();

@@ -8,6 +8,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
+#include "os/net/os_cosdnsresolver.h"
 #include "os/usb/os_cosdevicelist.h"
 
 namespace {
@@ -39,6 +40,7 @@ OsUsbHttpPaths ChannelPaths(const std::string& testfolder)
 // OS_STS_ENDOFLIST for a list without one.
 EOSSTS ChannelTakeFirstScanner(const char* text, OsUsbFind& scanner)
 {
+    const OsLookUpsOff quick;  // the list has the scanner's address, and the starter waits
     COsDeviceList list;
     if (list.Load(/*all=*/true, text) != OS_STS_SUCCESS)
         return OS_STS_FAIL;

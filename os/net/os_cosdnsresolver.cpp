@@ -3,15 +3,19 @@
 #include "os/net/os_cosdnsresolver.h"
 
 #include <arpa/inet.h>
+#include <pthread.h>
 #include <resolv.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_library.h"
 #include "os/monitor/os_cosmonitor.h"
@@ -55,6 +59,54 @@ std::string ResolverListedAddress(const char* name)
     return {};
 }
 
+std::mutex s_resolverLock;
+std::condition_variable s_resolverChanged;
+int s_resolverOffs = 0;  // see OsLookUpsOff
+
+// The library's query can't be called off. So it runs on a thread of its own, which can be cancelled while it waits.
+class ResolverQuery {
+public:
+    // The function's type allows exceptions, as which a cancel leaves it.
+    ResolverQuery(int (*query)(const char*, int, int, unsigned char*, int), const char* name, unsigned char* answer)
+        : m_query(query), m_name(name), m_answer(answer)
+    {
+    }
+
+    // The length of the answer; below 0 without one.
+    int Run()
+    {
+        const OsCancelOff whole;
+        std::unique_lock lock(s_resolverLock);
+        pthread_t thread;
+        if (s_resolverOffs || pthread_create(&thread, nullptr, Ask, this) != 0)
+            return -1;
+        s_resolverChanged.wait(lock, [this] { return m_answered || s_resolverOffs; });
+        lock.unlock();
+        pthread_cancel(thread);
+        pthread_join(thread, nullptr);
+        return m_length;
+    }
+
+private:
+    static void* Ask(void* query)
+    {
+        auto& own = *static_cast<ResolverQuery*>(query);
+        const int length = own.m_query(own.m_name, ns_c_in, ns_t_a, own.m_answer, kResolverAnswerBytes);
+        const OsCancelOff whole;
+        const std::lock_guard lock(s_resolverLock);
+        own.m_length = length;
+        own.m_answered = true;
+        s_resolverChanged.notify_all();
+        return nullptr;
+    }
+
+    int (*const m_query)(const char*, int, int, unsigned char*, int);
+    const char* const m_name;
+    unsigned char* const m_answer;
+    int m_length = -1;
+    bool m_answered = false;
+};
+
 EOSSTS ResolverAnswer(const char* found, char* address, size_t size)
 {
     return COsString::SStrCpy(address, size, found) ? OS_STS_SUCCESS : OS_STS_FAIL;
@@ -97,7 +149,7 @@ EOSSTS COsDnsResolver::QueryA(const char* name, char* address, size_t size)
 
     unsigned char answer[kResolverAnswerBytes];
     // The length is that of the whole reply, also when only its begin was stored.
-    const int length = m_library->res_query(wanted.c_str(), ns_c_in, ns_t_a, answer, sizeof answer);
+    const int length = ResolverQuery(m_library->res_query, wanted.c_str(), answer).Run();
     if (length < 0) {
         OsLogDebug("m_pfnresquery failed...<%s> %d", COsString::StrRedactIpDns(wanted.c_str()), length);
         return OS_STS_FAIL;
@@ -156,3 +208,16 @@ int COsDnsResolver::NsParserr(ns_msg* parsed, ns_sect section, int index, ns_rr*
 }
 
 void COsDnsResolver::COsDnsResolverCleanupStatic() {}
+
+OsLookUpsOff::OsLookUpsOff()
+{
+    const std::lock_guard lock(s_resolverLock);
+    ++s_resolverOffs;
+    s_resolverChanged.notify_all();
+}
+
+OsLookUpsOff::~OsLookUpsOff()
+{
+    const std::lock_guard lock(s_resolverLock);
+    --s_resolverOffs;
+}

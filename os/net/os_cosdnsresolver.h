@@ -41,3 +41,13 @@ public:
 private:
     std::unique_ptr<OsResolverLibrary> m_library;
 };
+
+// While one exists, this copy of the framework asks no name server: look-ups fail at once, also those under way. For whoever
+// waits for threads that may be asking one, as a silent server holds them for many seconds.
+class OsLookUpsOff {
+public:
+    OsLookUpsOff();
+    ~OsLookUpsOff();
+    OsLookUpsOff(const OsLookUpsOff&) = delete;
+    OsLookUpsOff& operator=(const OsLookUpsOff&) = delete;
+};

@@ -123,6 +123,7 @@ public:
     void Address(const char* url, unsigned timeout)
     {
         Set(CURLOPT_NOSIGNAL, 1L);
+        Set(CURLOPT_QUICK_EXIT, 1L);  // a cancel doesn't wait for the name server
         Set(CURLOPT_TIMEOUT, static_cast<long>(std::max(timeout, kHttpShortestTimeoutMs) / 1000));
         Set(CURLOPT_SSL_VERIFYHOST, 0L);
         Set(CURLOPT_SSL_VERIFYPEER, 0L);

@@ -22,25 +22,10 @@ constexpr int kReachLockPortOut = 5000;
 constexpr int kReachLockPortIn = 5001;
 constexpr int kReachTimeoutMs = 1000;
 constexpr int kReachAttempts = 4;
-constexpr int kReachPingLockMs = 2000;
+constexpr int kReachPingLockMs = 500;
+constexpr int kReachPingLockTries = 4;  // between them the ping can be called off
 constexpr int kReachDiscoverLockMs = 3000;
 constexpr size_t kReachAddressSize = 256;
-
-// Pings of one address take turns as long as the file is open; one that doesn't get its turn goes on all the same.
-void ReachTakeTurn(COsFile& file, const char* modeldirectory, std::string address)
-{
-    const std::string data = OsUsbModelPath(OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA, modeldirectory);
-    if (data.empty())
-        return;
-    const std::string folder = data.substr(0, data.rfind('/')) + "/common";
-    COsFile::Create(folder.c_str());
-    std::ranges::replace(address, '.', '0');
-    char name[32];
-    snprintf(name, sizeof(name), "/ping_%lx.lock", strtoul(address.c_str(), nullptr, 10));
-    if (file.Open((folder + name).c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
-        OS_STS_SUCCESS)
-        file.Lock(0, 1, kReachPingLockMs, "ping");
-}
 
 void ReachLogNotFound(const char* host, const char* port, const char* address)
 {
@@ -67,6 +52,25 @@ struct ReachPing {
 
     std::string Port() const { return std::to_string(port ? port : kReachLockPortOut); }
     bool Echoes() const { return strcmp(model, kOsCfgModelWithoutEcho) != 0; }
+
+    // Pings of one address take turns as long as the file is open; one that doesn't get its turn goes on all the same.
+    void TakeTurn(COsFile& file, std::string address) const
+    {
+        const std::string data = OsUsbModelPath(OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA, model);
+        if (data.empty())
+            return;
+        const std::string folder = data.substr(0, data.rfind('/')) + "/common";
+        COsFile::Create(folder.c_str());
+        std::ranges::replace(address, '.', '0');
+        char name[32];
+        snprintf(name, sizeof(name), "/ping_%lx.lock", strtoul(address.c_str(), nullptr, 10));
+        if (file.Open((folder + name).c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE))
+            return;
+        COsSocket unused;
+        const auto lock = [&file] { return file.Lock(0, 1, kReachPingLockMs, "ping"); };
+        for (int tried = 0; tried < kReachPingLockTries && run(unused, lock) == OS_STS_BUSY;)
+            ++tried;
+    }
 
     // OS_STS_BUSY asks for another attempt.
     EOSSTS Attempt(COsSocket& socket, const char* address, bool& connected) const
@@ -114,7 +118,7 @@ struct ReachPing {
         }
         // Those who only ask how a scanner speaks all share one turn.
         COsFile turn;
-        ReachTakeTurn(turn, model, found || !spoken ? address : "");
+        TakeTurn(turn, found || !spoken ? address : "");
 
         const bool connected = Connects(address);
         if (!connected && Echoes() && lognotfound)

@@ -1,14 +1,18 @@
 // The real service, the real connection program and an application, on a computer of their own: scanners come and go.
 
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <chrono>
 #include <filesystem>
 #include <regex>
 
+#include "os/core/os_guards.h"
 #include "tests/support/common/network.h"
 #include "tests/support/sandbox/sandbox.h"
 
@@ -71,10 +75,6 @@ sys.stdin.read())"});
     EXPECT_THAT(box.Find("/usr/bin/udevadm"), testing::IsEmpty());
 }
 
-TEST(Listing, OutlivesAServiceThatIsKilled)
-{
-    Box box;
-    box.StartScanner({"--usb"});
 TEST(Listing, MissesNoScannerWhenItsWatcherIsKilled)
 {
     Box box;
@@ -93,6 +93,10 @@ TEST(Listing, MissesNoScannerWhenItsWatcherIsKilled)
     EXPECT_TRUE(application->WaitFor("disconnected\n"));
 }
 
+TEST(Listing, OutlivesAServiceThatIsKilled)
+{
+    Box box;
+    box.StartScanner({"--usb"});
     auto service = box.StartService();
     const auto application = box.StartWatcher();
     ASSERT_TRUE(application->WaitFor("connected\n"));
@@ -129,6 +133,7 @@ class ListingByAddress : public testing::TestWithParam<bool> {};
 TEST_P(ListingByAddress, HasAPairedScannerWhileItIsSwitchedOn)
 {
     Box box;
+    const int limit = box.StopLimit();
     box.StartScanner(GetParam() ? Box::Words{"--net", kListingAddress, "--tls"} : Box::Words{"--net", kListingAddress});
     const auto service = box.StartService();
     ListingPair({"-n", "7f030405"});
@@ -151,10 +156,31 @@ TEST_P(ListingByAddress, HasAPairedScannerWhileItIsSwitchedOn)
     const pid_t scanner = box.Find("/run/bin/scanner").at(0);
     kill(scanner, SIGSTOP);
     EXPECT_TRUE(OsTestWaitUntil(ListingHasWaitingPing));
-    EXPECT_EQ(service->Stop(SIGTERM, 4000), 0);
+    EXPECT_EQ(service->Stop(SIGTERM, limit), 0);
     kill(scanner, SIGCONT);
 }
 INSTANTIATE_TEST_SUITE_P(Tls, ListingByAddress, testing::Bool());
+
+TEST(Listing, EndsWhileTheNameServerIsSilent)
+{
+    Box box;
+    const int limit = box.StopLimit();
+    const OsTestNetwork network;
+    const OsDescriptor server(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in own = {AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}, {}};
+    ASSERT_EQ(bind(server.Get(), reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
+    box.Write(Box::kFilter,
+              "<devicelist><device><group>models</group><devicetype>adf</devicetype><folder>zor_pilvo</folder>"
+              "<velmond>true</velmond><staticip><vid>0xfeed</vid><pid>0x1000</pid><ipdns>scan1.test</ipdns>"
+              "<ipv4>127.3.4.5</ipv4><serialnumber>10000001</serialnumber></staticip></device></devicelist>",
+              Box::kUser, 0666);
+    const auto service = box.StartService();
+    for (char start[512]; recv(server.Get(), start, sizeof start, MSG_DONTWAIT) > 0;) {
+    }
+    pollfd question = {server.Get(), POLLIN, 0};
+    ASSERT_EQ(poll(&question, 1, kTestPatienceMs), 1);
+    EXPECT_EQ(service->Stop(SIGTERM, limit), 0);
+}
 
 TEST(Listing, HasAPairedScannerWhileItAnnouncesItself)
 {

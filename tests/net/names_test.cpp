@@ -89,6 +89,23 @@ TEST_F(Names, ADamagedReplyGivesNoAddress)
     }
 }
 
+TEST_F(Names, ASilentServerHoldsNobodyWhoMustEnd)
+{
+    const OsDescriptor server(socket(AF_INET, SOCK_DGRAM, 0));
+    const sockaddr_in own = {AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}};
+    ASSERT_EQ(bind(server.Get(), reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
+    auto first = std::async(LookUp, "scan1.test");
+    char question[512];
+    ASSERT_GT(recv(server.Get(), question, sizeof question, 0), 0);
+    const long waited = Milliseconds([&] {
+        const OsLookUpsOff off;
+        EXPECT_EQ(first.get(), "none");
+        EXPECT_EQ(LookUp("scan1.test"), "none");
+        EXPECT_EQ(LookUp("10.1.2.3"), "10.1.2.3");
+    });
+    EXPECT_LT(waited, 5000) << "half of what the resolver takes";
+}
+
 TEST_F(Names, APingHearsOnlyItsOwnEcho)
 {
     m_network.AddAdapter();

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
 #include <iostream>
 #include <sstream>
@@ -181,6 +182,17 @@ OsTestSandbox::Running OsTestSandbox::StartService(const std::string& user)
     OsTestWaitUntil([&] { return fs::exists(kOnline) || service->Wait(0) != OsTestCommand::kStillRuns; });
     EXPECT_TRUE(fs::exists(kOnline)) << "velmond isn't online; status " << service->Wait(0) << "\n" << service->Output();
     return service;
+}
+
+int OsTestSandbox::StopLimit()
+{
+    constexpr int kQuietMs = 2000;
+    constexpr int kTimesIdle = 10;
+    const Running idle = StartService();
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(idle->Stop(SIGTERM), 0);
+    const auto taken = std::chrono::steady_clock::now() - begin;
+    return kQuietMs + kTimesIdle * static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(taken).count());
 }
 
 OsTestSandbox::Running OsTestSandbox::StartWatcher(const std::string& user)

@@ -65,6 +65,9 @@ public:
     static int Run(const std::string& user, const Words& words, std::string* output = nullptr);
     // velmond -d, once it is online.
     static Running StartService(const std::string& user = kUser);
+    // Milliseconds in which a service must end that something holds up: two seconds, and more while the machine is so busy
+    // that an idle one takes long. It starts one, so call it before.
+    static int StopLimit();
     // watchscanner, once it listens. It prints "connected", "button 1", "disconnected", ..., a line each.
     static Running StartWatcher(const std::string& user = kUser);
     static std::vector<pid_t> Find(const std::string& program);  // the living processes of that path
