@@ -54,16 +54,18 @@ int CBackgroundProcess::Start(EINTERFACELOADTYPE type)
     return kAppSuccess;
 }
 
-void CBackgroundProcess::Stop()
+bool CBackgroundProcess::Stop(int ms)
 {
     if (!IsBusy()) {
         VelSay("Background already stopped\n");
-        return;
+        return true;
     }
     VelSay("Background stopping...");
     ActionAdd(VEL_ACTIONTYPE_STOP);
-    m_thread.ThreadWait(-1);
+    if (m_thread.ThreadWait(ms) == OS_STS_TIMEOUT)
+        return false;
     VelSay("Background stopped");
+    return true;
 }
 
 // ---- The queue ----

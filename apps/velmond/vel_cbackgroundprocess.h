@@ -50,7 +50,7 @@ public:
     CBackgroundProcess& operator=(const CBackgroundProcess&) = delete;
 
     int Start(EINTERFACELOADTYPE type);  // once
-    void Stop();                         // and waits for the worker
+    bool Stop(int ms = -1);              // and waits for the worker; false when it takes longer
     bool IsBusy() const { return m_busy; }
     void SetInstanceEvent(std::unique_ptr<VelInstance> instance);  // kept until the worker ends
 

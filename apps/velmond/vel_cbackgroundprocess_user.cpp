@@ -3,6 +3,7 @@
 
 #include <sstream>
 
+#include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_log.h"
 #include "os/xml/os_cosxmltask.h"
@@ -48,7 +49,8 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
 {
     char output[8192];
     const char* const shell[] = {"/bin/sh", "-c", command, nullptr};
-    const ssize_t size = OsCfgReadProgram(shell, output, sizeof output, /*errors=*/false, kUsersAnswerMs);
+    const ssize_t size =
+        OsCfgReadProgram(shell, output, sizeof output, /*errors=*/false, kUsersAnswerMs, CDesktopMode::SignalDescriptor());
     if (size < 0) {
         OsLogError("unable to run command <%s>", command);
         return;

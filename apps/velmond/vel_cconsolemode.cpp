@@ -27,12 +27,13 @@ void CConsoleMode::Run(EINTERFACELOADTYPE type)
     StopWorker(worker);
 }
 
-void CConsoleMode::StopWorker(CBackgroundProcess& worker)
+bool CConsoleMode::StopWorker(CBackgroundProcess& worker, int ms)
 {
     if (worker.IsBusy()) {
         VelSay("console worker being stopped...");
-        worker.Stop();
+        if (!worker.Stop(ms))
+            return false;
         VelSay("console worker stopped");
     }
-    worker.Stop();
+    return worker.Stop();
 }

@@ -6,5 +6,5 @@
 class CConsoleMode {
 public:
     static void Run(EINTERFACELOADTYPE type);
-    static void StopWorker(CBackgroundProcess& worker);
+    static bool StopWorker(CBackgroundProcess& worker, int ms = -1);  // false when it takes longer
 };

@@ -2,8 +2,10 @@
 
 #include "apps/velmond/vel_cdesktopmode.h"
 
-#include <semaphore.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -18,15 +20,26 @@ namespace {
 
 constexpr int kDesktopPatienceSeconds = 10;
 
-sem_t s_desktopSignalled;
+int s_desktopSignalled = -1;  // see SignalDescriptor
 std::atomic<int> s_desktopSignal;
+std::atomic<bool> s_desktopRuns;
 
 void DesktopOnSignal(int signal)
 {
     const int error = errno;
     s_desktopSignal = signal;
-    sem_post(&s_desktopSignalled);
+    eventfd_write(s_desktopSignalled, 1);
     errno = error;
+}
+
+// Whether one has come within the time.
+bool DesktopAwaitSignal(int ms)
+{
+    pollfd signalled = {s_desktopSignalled, POLLIN, 0};
+    int ready;
+    while ((ready = poll(&signalled, 1, ms)) < 0 && errno == EINTR) {
+    }
+    return ready > 0;
 }
 
 bool DesktopIsAdmitted()
@@ -60,7 +73,7 @@ EOSSTS DesktopClaim(VelInstance& instance)
 // A handler, because ignored signals would stay ignored in the programs that buttons start.
 void CDesktopMode::CatchSignals()
 {
-    sem_init(&s_desktopSignalled, 0, 0);
+    s_desktopSignalled = eventfd(0, EFD_CLOEXEC);
     struct sigaction action {};
     action.sa_handler = DesktopOnSignal;
     action.sa_flags = SA_RESTART;
@@ -74,10 +87,19 @@ void CDesktopMode::CatchSignals()
     pthread_sigmask(SIG_SETMASK, &none, nullptr);
 }
 
+int CDesktopMode::SignalDescriptor()
+{
+    return s_desktopRuns ? s_desktopSignalled : -1;
+}
+
 int CDesktopMode::Run(EINTERFACELOADTYPE type)
 {
     const char* const user = CVelmond::GetUsername();
-    if (!DesktopIsAdmitted()) {
+    s_desktopRuns = true;
+    const bool admitted = DesktopIsAdmitted();
+    if (DesktopAwaitSignal(0))
+        return kAppSuccess;
+    if (!admitted) {
         OsLogDebug("Cannot run desktop mode for: %s", user);
         return kAppUnsupported;
     }
@@ -98,11 +120,14 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
     if (const int result = worker.Start(type))
         return result;
     OsLogDebug("desktop started - wait for it to end");
-    while (sem_wait(&s_desktopSignalled) != 0 && errno == EINTR) {
-    }
+    DesktopAwaitSignal(-1);
     OsLogDebug("signal from wait: %d", s_desktopSignal.load());
     OsLogDebug("desktop ended");
-    CConsoleMode::StopWorker(worker);
+    // A library that hangs, or waits for a lock that somebody keeps, ends with the process.
+    if (!CConsoleMode::StopWorker(worker, kDesktopPatienceSeconds * 1000)) {
+        OsLogError("***the worker doesn't end, so end without it");
+        _exit(kAppSuccess);
+    }
     return kAppSuccess;
 }
 

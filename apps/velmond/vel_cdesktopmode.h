@@ -7,6 +7,7 @@ class CDesktopMode {
 public:
     // First thing in the process. From then on SIGHUP, SIGINT and SIGTERM end Run, and have no other effect.
     static void CatchSignals();
+    static int SignalDescriptor();  // is readable once one of them has come; -1 in the modes that they don't end
     static int Run(EINTERFACELOADTYPE type);
 
     // Asks every other instance to end, or those of other users, and kills what is left after the time (at least 10 s).

@@ -2,10 +2,12 @@
 
 #include <signal.h>
 
-#include <algorithm>
+#include <cstdlib>
 
+#include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_sharedpath.h"
 
@@ -24,18 +26,15 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
     return true;
 }
 
-// The script's status, -1 when it can't be started. Without an answer the session counts as active.
+// The script's status. Without an answer the session counts as active.
 int SessionRunScript(const std::string& script)
 {
     constexpr int kAnswerMs = 30000;
-    constexpr int kStopMs = 100;
-    constexpr char kShell[] = "/bin/bash";
-    COsThread shell;
-    if (shell.Spawn(0, kShell, kShell, "-c", script.c_str(), nullptr) != OS_STS_SUCCESS)
-        return -1;
-    if (shell.SpawnWait(kAnswerMs) != OS_STS_SUCCESS)
-        shell.SpawnStop(kStopMs);
-    return std::max(shell.SpawnExitCode(), 0);
+    const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\"; echo $?", script.c_str(), nullptr};
+    char status[16];
+    const ssize_t length =
+        OsCfgReadProgram(shell, status, sizeof status, /*errors=*/false, kAnswerMs, CDesktopMode::SignalDescriptor());
+    return length > 0 ? atoi(status) : 0;
 }
 
 }  // namespace

@@ -30,12 +30,14 @@ int CfgMsUntil(CfgClock::time_point end)
         std::max<int64_t>(0, std::chrono::ceil<std::chrono::milliseconds>(end - CfgClock::now()).count()));
 }
 
-// 0 at the end of the input or of the time.
-ssize_t CfgReadSome(int descriptor, char* buffer, size_t size, CfgClock::time_point end)
+// 0 at the end of the input or of the time, and when nobody wants it any more.
+ssize_t CfgReadSome(int descriptor, char* buffer, size_t size, CfgClock::time_point end, int unwanted)
 {
-    for (pollfd input = {descriptor, POLLIN, 0}; CfgClock::now() < end;) {
-        if (end != kCfgNever && poll(&input, 1, CfgMsUntil(end)) <= 0)
+    for (pollfd inputs[] = {{descriptor, POLLIN, 0}, {unwanted, POLLIN, 0}}; CfgClock::now() < end;) {
+        if (end != kCfgNever && poll(inputs, std::size(inputs), CfgMsUntil(end)) <= 0)
             continue;
+        if (inputs[1].revents)
+            return 0;
         if (const ssize_t count = read(descriptor, buffer, size); count >= 0 || errno != EINTR)
             return count;
     }
@@ -43,11 +45,11 @@ ssize_t CfgReadSome(int descriptor, char* buffer, size_t size, CfgClock::time_po
 }
 
 // Up to size - 1 bytes; the text is always terminated.
-ssize_t CfgReadUpTo(int descriptor, char* buffer, size_t size, CfgClock::time_point end = kCfgNever)
+ssize_t CfgReadUpTo(int descriptor, char* buffer, size_t size, CfgClock::time_point end = kCfgNever, int unwanted = -1)
 {
     size_t length = 0;
     while (length + 1 < size) {
-        const ssize_t count = CfgReadSome(descriptor, buffer + length, size - 1 - length, end);
+        const ssize_t count = CfgReadSome(descriptor, buffer + length, size - 1 - length, end, unwanted);
         if (count <= 0)
             break;
         length += static_cast<size_t>(count);
@@ -97,7 +99,7 @@ ssize_t OsCfgReadText(const char* path, char* buffer, size_t size)
     return !file ? -1 : CfgReadUpTo(file.Get(), buffer, size);
 }
 
-ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms)
+ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms, int unwanted)
 {
     buffer[0] = 0;
     int ends[2];
@@ -111,11 +113,12 @@ ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size
     input.Reset();
 
     const CfgClock::time_point end = CfgClock::now() + std::chrono::milliseconds(ms);
-    const ssize_t length = CfgReadUpTo(output.Get(), buffer, size, end);
+    const ssize_t length = CfgReadUpTo(output.Get(), buffer, size, end, unwanted);
     char rest[4096];
-    while (CfgReadSome(output.Get(), rest, sizeof rest, end) > 0) {
+    while (CfgReadSome(output.Get(), rest, sizeof rest, end, unwanted) > 0) {
     }
-    return CfgAwaitProgram(child, end) ? length : -1;
+    pollfd call = {unwanted, POLLIN, 0};
+    return CfgAwaitProgram(child, poll(&call, 1, 0) > 0 ? CfgClock::now() : end) ? length : -1;
 }
 
 std::string OsCfgLower(std::string_view text)

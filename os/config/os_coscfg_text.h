@@ -18,8 +18,9 @@ ssize_t OsCfgReadText(const char* path, char* buffer, size_t size);
 
 // Runs a program without a shell (its name and its arguments, ended by a null) and reads what it prints, at most
 // size - 1 bytes; the rest is thrown away. With errors its error output is read too. -1 when it can't be started, or
-// hasn't ended in time: then it is killed, with all that it started.
-ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms = 60000);
+// hasn't ended in time: then it is killed, with all that it started. So it is once the descriptor `unwanted` is readable.
+ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms = 60000,
+                         int unwanted = -1);
 
 std::string OsCfgLower(std::string_view text);
 std::string_view OsCfgTrim(std::string_view text);

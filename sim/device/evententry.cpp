@@ -1,6 +1,8 @@
 #include "sim/device/evententry.h"
 
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 #include "os/config/os_services.h"
@@ -23,6 +25,8 @@ const char* EventEntry::Enter(const char* task)
     const Element command = document.Parse(task) && !document.children.empty() ? document.children.front() : Element();
     const std::string name = m_logname + ("." + command.name);
     ScriptLog(name, command.text);
+    if (const auto takes = m_session->script.durations.find(name); takes != m_session->script.durations.end())
+        std::this_thread::sleep_for(std::chrono::milliseconds(takes->second));
     const bool closes = command.name == "interfaceclose";
     std::string status = opens ? m_session->Open(command) : closes ? "success" : m_session->script.TakeAnswer(name);
     if (status == "exception")

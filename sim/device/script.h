@@ -28,7 +28,7 @@
 // task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there,
 // those of image processing and of the drvlet ziriv.setinput and drvlet.setinput.
 // The event libraries write theirs there too: service.monitorbegin, event.configureset, http.userchanged,
-// legacy.setocpbuttons. "answer" takes these names as well.
+// legacy.setocpbuttons. "answer" and "takes" know these names as well.
 
 #include <map>
 #include <string>

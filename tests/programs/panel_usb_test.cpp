@@ -94,6 +94,7 @@ TEST_F(UsbPanel, WaitsForAProcessThatKeepsTheLockButCanBeEndedMeanwhile)
 {
     BindButtons(
         {{1, m_note, {}, "To my desk"}, {2, Script("parent", m_note + "; until [ -e /tmp/held ]; do sleep 0.05; done")}});
+    const int limit = StopLimit();
     ASSERT_NO_FATAL_FAILURE(Begin());
     const auto handover = [&] {
         std::filesystem::remove("/tmp/held");
@@ -108,10 +109,10 @@ TEST_F(UsbPanel, WaitsForAProcessThatKeepsTheLockButCanBeEndedMeanwhile)
     EXPECT_TRUE(PressStartsOnce());
 
     const Running child = handover();
-    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
+    EXPECT_EQ(m_service->Stop(SIGTERM, limit), 0);
     m_service = StartService();
     EXPECT_TRUE(WaitForLog("UsbOpen: Lock failed"));
-    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
+    EXPECT_EQ(m_service->Stop(SIGTERM, limit), 0);
 }
 
 TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)

@@ -24,15 +24,40 @@ TEST_F(Service, RunsOnceAndEndsOnEachSignalWithoutTraces)
 
 TEST_F(Service, EndsOnASignalWhileItIsStillStarting)
 {
+    const int limit = StopLimit();
     // It asks who is logged in once before its worker starts, and once more from the worker.
     for (const char* const call : {"1", "2"}) {
-        Write("/tmp/calls", "");
-        Script("w", std::string("echo >>/tmp/calls; [ $(wc -l </tmp/calls) != ") + call +
-                        " ] || kill $(pidof velmond); echo anna");
-        EXPECT_EQ(Run(kUser, {"PATH=/run/bin:/usr/bin:/bin", kService, "-d"}), 0) << call;
+        Write("/tmp/calls", "", kUser);
+        Script("w", std::string("echo >>/tmp/calls; [ $(wc -l </tmp/calls) = ") + call + " ] && sleep 1000; echo anna");
+        const Running service = Start(kUser, {"PATH=/run/bin:/usr/bin:/bin", kService, "-d"});
+        EXPECT_TRUE(OsTestWaitUntil([&] { return std::to_string(fs::file_size("/tmp/calls")) == call; }));
+        EXPECT_EQ(service->Stop(SIGTERM, limit), 0) << call;
         EXPECT_FALSE(fs::exists(kOnline));
     }
     EXPECT_THAT(Commands("service"), testing::EndsWith("monitorend interfaceclose "));
+}
+
+TEST_F(Service, EndsOnASignalWhileNobodyAnswersWhetherTheSessionLives)
+{
+    const int limit = StopLimit();
+    fs::create_directories("/run/systemd/sessions");
+    Write("/tmp/asked", "", kUser);
+    Script("loginctl", "echo asked >/tmp/asked; sleep 1000");
+    setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
+    const Running service = StartService();
+    Write("/run/systemd/sessions/c1", "");
+    ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
+    EXPECT_EQ(service->Stop(SIGTERM, limit), 0);
+    EXPECT_TRUE(service->WaitForEndOfOutput()) << "a child is left";
+}
+
+TEST_F(Service, EndsWithoutALibraryThatHangs)
+{
+    Write(kScript, "takes service.monitorend 1000000\n", kRoot, 0666);
+    EXPECT_EQ(StartService()->Stop(SIGTERM), 0);
+    Write(kScript, "", kRoot, 0666);
+    fs::remove(kOnline);  // tells when the next one is there
+    EXPECT_EQ(StartService()->Stop(SIGTERM), 0) << "something of the first is in the way";
 }
 
 TEST_F(Service, EndsByItselfWithoutItsLibrary)
