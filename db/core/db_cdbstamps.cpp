@@ -318,17 +318,15 @@ bool CDbStampsImpl::StampGraphicRestore(bool onlycheck, bool ignoreconfiguration
          status = COsFile::FindNext(&info)) {
         if (info.eosfiletype == OS_FILETYPE_FOLDER)
             continue;
-        const std::string name = info.szName;
-        const std::string pattern = Join(MarkerFolder(), name.substr(0, name.rfind('.')) + ".*");
-        OsFileInfo marker;
-        const bool hidden = COsFile::FindFirst(pattern.c_str(), &marker) == OS_STS_SUCCESS;
-        COsFile::FindClose(&marker);
-        if (!hidden)
-            continue;
-        found = true;
-        if (onlycheck)
-            break;
-        COsFile::Delete(pattern.c_str(), OS_FILETYPE_FILE, false, true);
+        // What lies there under the name of an installed one is a copy of it. Any other is the user's own.
+        for (const char* const ending : {"", kStampHidden}) {
+            const std::string file = Join(MarkerFolder(), std::string(info.szName) + ending);
+            if (!COsFile::Exists(file.c_str()))
+                continue;
+            found = true;
+            if (!onlycheck)
+                COsFile::Delete(file.c_str(), OS_FILETYPE_FILE);
+        }
     }
     COsFile::FindClose(&info);
     if (onlycheck || norefresh || !found)

@@ -213,7 +213,11 @@ TEST(StampRules, KeepTheUsersGraphicsBesideTheInstalledOnes)
     expect(folder + "seal.png");
     OsTestInstallation::Write(elsewhere + "logo.png", StampGraphic(2));
     EXPECT_EQ(add("logo.png"), DB_STS_SUCCESS);
+    OsTestInstallation::Write(elsewhere + "logo.2027.png", StampGraphic(2));
+    EXPECT_EQ(add("logo.2027.png"), DB_STS_SUCCESS);
     EXPECT_EQ(remove(folder + "seal.png"), DB_STS_SUCCESS);
     EXPECT_TRUE(database->GetDbStamps()->StampGraphicRestore(false, false, false));
+    EXPECT_EQ(OsTestInstallation::Read(folder + "logo.2027.png"), StampGraphic(2));
+    EXPECT_EQ(remove(folder + "logo.2027.png"), DB_STS_SUCCESS);
     expect(installed + " " + folder + "logo_copy.png");
 }
