@@ -139,6 +139,7 @@ protected:
     bool IsWanted(EDBDEVICEDATA mask) const;  // whether a device-settings document of that mask holds this setting
     // Into the make-XML task; as CDATA when asked to, or when the value holds markup.
     void AddToDocument(const char* name, const char* value, bool cdata);
+    void MarkProfileDifference(bool differs);
 
     EDBCONTAINERTYPE m_containertype;
 
@@ -151,7 +152,6 @@ private:
     void Clear();
     EDBSTS CheckText(const char* text) const;
     void Call(EDBCALLBACK kind);
-    void MarkProfileDifference(bool differs);
     void MarkTwinDifferences(long value);
     bool DiffersInTwin(EDBBIN twin, long value) const;
     long CurrentAsLong() const;

@@ -50,6 +50,7 @@ void CDbString::Reset()
 {
     memcpy(m_current, m_default, kBytes);
     GetDbNotify()->Set(DB_NOTIFY_VALUE, this);
+    MarkProfileDifference(strcmp(m_current, m_profile) != 0);
 }
 
 EDBSTS CDbString::Validate(EDBID_WINDOW, const char* text)

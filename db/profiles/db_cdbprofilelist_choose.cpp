@@ -15,8 +15,10 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
         return status;
     }
     FixApplied();
-    m_database->NotifyResetProfiles();  // what had to follow is no change of the user's
-    return OS_STS_SUCCESS;
+    // What had to follow is no change of the user's.
+    const EOSSTS taken = ResetAllProfileNotifications();
+    m_database->NotifyResetProfiles();
+    return taken;
 }
 
 EOSSTS CDbProfileListImpl::FixApplied()

@@ -46,6 +46,26 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
 }
 
+// As an application or the settings window changes them.
+TEST_F(Profiles, OneIsModifiedJustWhileSomethingDiffers)
+{
+    SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 8004);
+    ASSERT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "mine"), 0);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Default"), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    Database()->SetDbState(DB_STATE_COMMAND);
+    SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 9000);
+    EXPECT_TRUE(Database()->ProfileIsModified());
+    SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 8004);
+    EXPECT_FALSE(Database()->ProfileIsModified());
+
+    EXPECT_EQ(Database()->ResetCurrent(Database()->Find(DB_ID_STAMPTEXTMESSAGE1)), 0);
+    EXPECT_TRUE(Database()->ProfileIsModified());
+    EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "mine");
+}
+
 TEST_F(Profiles, InstalledOnesDoWhatTheirNameSays)
 {
     const struct {
