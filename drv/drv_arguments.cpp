@@ -39,6 +39,12 @@ std::optional<int> DrvChooseItems(CDatabase* database, CDbDatum* datum, const st
     return std::nullopt;
 }
 
+void DrvMarkItems(CDatabase* database, CDbDatum* datum, const std::vector<int>& former)
+{
+    if (DrvCurrentItems(database, datum) != former)
+        database->NotifySet(DB_NOTIFY_PROFILES, datum);
+}
+
 EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content)
 {
     const std::vector<DrvElement> file = DrvElements(DrvContent(DrvElements(content), "datafile"));

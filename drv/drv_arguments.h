@@ -17,6 +17,8 @@ std::optional<int> DrvWholeNumber(const std::string& text);
 // The items of an enumeration's current list; and others in their place, up to the first that is refused, which is answered.
 std::vector<int> DrvCurrentItems(CDatabase* database, CDbDatum* datum);
 std::optional<int> DrvChooseItems(CDatabase* database, CDbDatum* datum, const std::vector<int>& items);
+// Of a selection list the database compares only the first value with the profile: has it know of the others.
+void DrvMarkItems(CDatabase* database, CDbDatum* datum, const std::vector<int>& former);
 
 // The content names the file in its "datafile".
 EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content);

@@ -101,6 +101,7 @@ private:
     const char* SetOne(const Setting& setting);
     const char* SetValue(CDbDatum* datum, const std::string& value);
     const char* SetSelection(CDbDatum* datum, const std::vector<std::string>& values);
+    const char* ResetValue(CDbDatum* datum);
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one
     const char* SetProfile(const std::string& name);

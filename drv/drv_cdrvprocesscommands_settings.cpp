@@ -216,6 +216,21 @@ const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector
     const EDBSTS status = database->SetCurrentLong(datum, chosen.front(), false);
     if (status != DB_STS_SUCCESS)
         DrvChooseItems(database, datum, former);
+    else
+        DrvMarkItems(database, datum, former);
+    return DrvStatusWord(status);
+}
+
+const char* CDrvProcessCommands::ResetValue(CDbDatum* datum)
+{
+    CDatabase* const database = m_driver->GetDatabase();
+    if (datum->GetAccess() == DB_ACCESS_READONLY)
+        return "readonly";
+    const bool selection = database->EnumIsSelectionList(datum);
+    const std::vector<int> former = selection ? DrvCurrentItems(database, datum) : std::vector<int>();
+    const EDBSTS status = database->ResetCurrent(datum);
+    if (selection)
+        DrvMarkItems(database, datum, former);
     return DrvStatusWord(status);
 }
 
@@ -328,7 +343,7 @@ const char* CDrvProcessCommands::Reset()
     if (setting.id == "profile")
         word = database->ProfileReset(true) == OS_STS_SUCCESS ? kSuccess : "fail";
     else if (CDbDatum* const datum = FindDatum(setting))
-        word = datum->GetAccess() == DB_ACCESS_READONLY ? "readonly" : DrvStatusWord(database->ResetCurrent(datum));
+        word = ResetValue(datum);
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Answer(word);

@@ -642,8 +642,7 @@ int CDrvGuiImpl::ResetEnum(const char* name, CDbDatum* datum, long long reply)
         OsLogError("Failed to reset %s", name);
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     }
-    if (DrvCurrentItems(m_database, datum) != former)
-        m_database->NotifySet(DB_NOTIFY_PROFILES, datum);
+    DrvMarkItems(m_database, datum, former);
     return Answer(reply, DRV_STS_SUCCESS, [&] {
         CmdReportValues(DRV_REPORT_CHANGED, datum);
         CmdReportProfileItem();

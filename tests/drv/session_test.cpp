@@ -107,7 +107,7 @@ TEST_F(Session, ChoosesAmongSeveralValues)
     module.SetScript("inquiry everything\nsheets 1\n");
     Open();
     EXPECT_EQ(Set("barcodeenable", "true"), "success");
-    EXPECT_EQ(Status("set", "<id>barcodetype</id><value>ean8</value><value>code128</value>"), "success");
+    EXPECT_EQ(Status("set", "<id>barcodetype</id><value>code3of9</value><value>code128</value>"), "success");
     EXPECT_EQ(Set("snaptosizeenabled", "true"), "success");
     EXPECT_EQ(Status("set", "<id>snaptosize</id><value>uslegal</value><value>a4</value>"), "success");
     EXPECT_EQ(Status("setmany", "<id>barcodetype</id><value>ean13</value><value>purple</value>"), "badvalue");
@@ -121,9 +121,20 @@ TEST_F(Session, ChoosesAmongSeveralValues)
     EXPECT_NE(told.find("<snaptosizelist><snaptosize>uslegal</snaptosize><snaptosize>a4</snaptosize></snaptosizelist>"),
               std::string::npos)
         << told;
-    EXPECT_NE(told.find("<barcodetype>ean8</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"),
+    EXPECT_NE(told.find("<barcodetype>code3of9</barcodetype><barcodetype>code128</barcodetype><barcodesearchmode>"),
               std::string::npos)
         << told;
+    EXPECT_EQ(Status("scanend"), "success");
+
+    // Choosing the profile again takes a change back, also one behind the first value.
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Mine</text>"), "success");
+    const std::string chosen = Element(Send("get", "<id>barcodetype</id>"), "enumitemlist");
+    for (const char* const change : {"set", "reset"}) {
+        EXPECT_EQ(Status(change, "<id>barcodetype</id><value>code3of9</value>"), "success");
+        EXPECT_NE(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen);
+        EXPECT_EQ(Set("profile", "Mine"), "success");
+        EXPECT_EQ(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen) << change;
+    }
 }
 
 TEST_F(Session, KeepsSettingsForLater)
