@@ -112,6 +112,9 @@ bool COsUsbHttp::KeepRegistered()
             return true;
     }
     m_pod->needsregistration = true;
+    // Without buttons, applications don't announce themselves.
+    if (!m_pod->socket)
+        m_pod->handover.LetGo();
     Wait(cooldown);
     return false;
 }

@@ -174,6 +174,7 @@ EOSSTS COsUsbHttp::ServeUsb()
         if (read == OS_STS_SUCCESS)
             break;
         OsLogDebug("event>>> COsUsbHttp::MonitorUsb: GetApiConfigSettings failed. TCM asleep?");
+        m_pod->handover.LetGo();
         const EOSSTS woken = Wait(kUsbChannelAsleepMs);
         OsLogDebug("event>>> COsUsbHttp::MonitorUsb: done waiting...%d", woken);
         if (woken != OS_STS_TIMEOUT && !m_pod->programannounced)

@@ -16,9 +16,9 @@ public:
 
     void SuspendForPress();                     // until SetStartedProgram, and then for as long as that program runs
     void SetStartedProgram(unsigned long pid);  // one that doesn't exist ends the wait
+    void LetGo() { Suspend(); }                 // until the channel next needs the scanner
     // Looks for applications that have come or gone. True when the channel has the scanner.
     bool HasScanner();
-    bool IsSuspended() const { return m_suspended; }
 
 private:
     static constexpr unsigned long kAwaited = static_cast<unsigned long>(-1);
