@@ -451,8 +451,11 @@ bool COsCfg::FixLocalLogPath(char* path, size_t size, const char* modeldirectory
         OsLogDebug("LocalLogPath exit:  local and roaming are the same: <%s>", path);
         return false;
     }
-    const std::string below = strlen(path) >= root.size() ? path + root.size() : "";
-    if (strncasecmp(path, root.c_str(), root.size()) != 0 || (!below.empty() && below[0] != '/')) {
+    const auto liesin = [path](const std::string& folder) {
+        return strncasecmp(path, folder.c_str(), folder.size()) == 0 && (!path[folder.size()] || path[folder.size()] == '/');
+    };
+    // The roaming folder may itself lie below the root.
+    if (!liesin(root) || liesin(roaming)) {
         OsLogDebug("LocalLogPath exit:  not a local or roaming path");
         return false;
     }
@@ -469,7 +472,7 @@ bool COsCfg::FixLocalLogPath(char* path, size_t size, const char* modeldirectory
             return false;
         }
     }
-    const std::string changed = roaming + below;
+    const std::string changed = roaming + (path + root.size());
     if (changed.size() >= size) {
         OsLogSerious("path is too long...<%s>", changed.c_str());
         return false;

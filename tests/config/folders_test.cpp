@@ -97,4 +97,15 @@ TEST(Folders, MoveLogsBelowThePrefix)
     std::filesystem::remove_all("/tmp/zorroaming");
 }
 
+TEST(Folders, AreNotMovedTwiceWhenThePrefixLiesBelowVar)
+{
+    const OsTestInstallation installation("WriteableFolderPrefix=/var/tmp/zorroaming\n");
+    char path[512] = "/var/tmp/zorroaming/var/x";
+    EXPECT_FALSE(COsCfg::FixLocalLogPath(path, sizeof path, nullptr, /*forceroaming=*/true, /*anymodel=*/true));
+    strcpy(path, "/var/x");
+    EXPECT_TRUE(COsCfg::FixLocalLogPath(path, sizeof path, nullptr, /*forceroaming=*/true, /*anymodel=*/true));
+    EXPECT_STREQ(path, "/var/tmp/zorroaming/var/x");
+    std::filesystem::remove_all("/var/tmp/zorroaming");
+}
+
 }  // namespace
