@@ -68,21 +68,25 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Report report, void* argument)
     }
     m_report = report;
     m_argument = argument;
-    m_stopping = false;
+    m_stopping = m_deaf = false;
     m_watch.reset(OsNew<COsFile>());
     if (!m_watch || !m_lookagain) {
         OsLogError("usbpnp>>> OsMemNew failed...");
         return OS_STS_FAIL;
     }
-    if (m_watch->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)",
-                              OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "", CallbackLaunchpad, this,
-                              OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN) != OS_STS_SUCCESS ||
-        m_servicewatch.Start("monitorvel", MonitorVelLaunchpad, this) != OS_STS_SUCCESS) {
+    if (!WatchLists() || m_servicewatch.Start("monitorvel", MonitorVelLaunchpad, this) != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> MonitorStart failed...");
         MonitorStop();
         return OS_STS_FAIL;
     }
     return OS_STS_SUCCESS;
+}
+
+bool COsUsbNewPnpList::WatchLists()
+{
+    return m_watch->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)",
+                                 OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS).c_str(), "", CallbackLaunchpad, this,
+                                 OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN) == OS_STS_SUCCESS;
 }
 
 void COsUsbNewPnpList::MonitorStop()
@@ -124,10 +128,17 @@ bool COsUsbNewPnpList::IsServiceOnline()
 
 EOSSTS COsUsbNewPnpList::CallbackLaunchpad(void* watch)
 {
-    void* follower = nullptr;
-    static_cast<COsFile*>(watch)->MonitorGetInfo(nullptr, nullptr, 0, nullptr, nullptr, &follower, nullptr);
-    if (follower)
-        static_cast<COsUsbNewPnpList*>(follower)->Callback();
+    void* context = nullptr;
+    EOSSTS status = OS_STS_SUCCESS;
+    static_cast<COsFile*>(watch)->MonitorGetInfo(nullptr, nullptr, 0, &status, nullptr, &context, nullptr);
+    auto* const follower = static_cast<COsUsbNewPnpList*>(context);
+    if (!follower)
+        return OS_STS_SUCCESS;
+    follower->Callback();
+    if (status != OS_STS_SUCCESS) {
+        follower->m_deaf = true;
+        eventfd_write(follower->m_lookagain.Get(), 1);
+    }
     return OS_STS_SUCCESS;
 }
 
@@ -176,15 +187,21 @@ void* COsUsbNewPnpList::MonitorVelLaunchpad(void* thread)
 }
 
 // A service that is killed leaves its lists as they are. So while they name a scanner this sleeps until the service's
-// process ends; where that can't be waited for, it looks once a second.
+// process ends; where that can't be waited for, it looks once a second. And it sees to the watch, which ends when somebody
+// deletes the folder.
 void COsUsbNewPnpList::MonitorVel(COsThread* thread)
 {
     for (uint64_t ended = 0; thread->GetCommand() == OS_THREADCMD_RUN && Pause({});) {
+        if (m_deaf.exchange(false)) {
+            m_watch->MonitorStop();
+            if (!WatchLists())
+                m_deaf = true;
+        }
         uint64_t pid = 0;
         const bool listed = LookAtService(&pid);
         const OsDescriptor service = pid && pid != ended ? OsWatchProcess(pid) : OsDescriptor();
         pollfd waits[] = {{m_lookagain.Get(), POLLIN, 0}, {service.Get(), POLLIN, 0}};
-        poll(waits, std::size(waits), listed && !service ? kFollowServiceCheckMs : -1);
+        poll(waits, std::size(waits), m_deaf || (listed && !service) ? kFollowServiceCheckMs : -1);
         if (waits[1].revents)
             ended = pid;
         eventfd_t calls = 0;

@@ -1,6 +1,7 @@
 #pragma once
 // Follows the files that the service keeps for this process's model: its list of scanners and its last button event.
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
@@ -29,6 +30,7 @@ public:
 private:
     static EOSSTS CallbackLaunchpad(void* watch);
     void Callback();
+    bool WatchLists();
     static void* MonitorVelLaunchpad(void* thread);
     void MonitorVel(COsThread* thread);
     bool LookAtService(uint64_t* pid);
@@ -42,7 +44,8 @@ private:
     Report m_report = nullptr;
     void* m_argument = nullptr;
     OsMonitorOwned<COsFile> m_watch;
-    const OsDescriptor m_lookagain;  // wakes the service watch
+    std::atomic<bool> m_deaf = false;  // the watch has ended by itself
+    const OsDescriptor m_lookagain;    // wakes the service watch
     COsThread m_servicewatch;
 
     std::mutex m_looking;  // over a look at the files and its reports, and for these:

@@ -92,6 +92,20 @@ TEST_F(Follower, TellsOfTheModelsFirstScanner)
     EXPECT_THAT(Next(), AllOf(StartsWith("<callback><event>disconnected</event>"), HasSubstr("[21]")));
 }
 
+TEST_F(Follower, HearsAgainAfterTheListsFolderWasDeleted)
+{
+    List({Scanner(OS_USBWIRE_USB, "12")});
+    Start();
+    EXPECT_THAT(Next(), HasSubstr("[12]"));
+    std::filesystem::remove_all(m_lists);
+    ASSERT_TRUE(OsTestWaitUntil([&] { return Exists(m_lists); }));
+    List({Scanner(OS_USBWIRE_USB, "21")});
+    std::string heard;
+    while (heard != "nothing" && !OsUsbHas(heard, "[21]"))
+        heard = Next();
+    EXPECT_THAT(heard, HasSubstr("<event>connected"));
+}
+
 TEST_F(Follower, TellsATransportWhenItsScannerComesAndGoes)
 {
     Start(OS_USBMONITORMODE_CLIENTTRANSPORT);
