@@ -13,6 +13,7 @@ namespace {
 constexpr uint32_t kMaskDefault = UINT32_MAX;
 constexpr uint32_t kMaskNetwork = OS_MONITORMASK_DISCOVERY | OS_MONITORMASK_STATICIP;
 constexpr uint32_t kPlatformWithoutTls = 3;
+constexpr int kUserListLockMs = 5000;
 constexpr int kLastWritesMs = 100;  // for a list that was being written when writing was switched off
 
 uint32_t DefaultMask()
@@ -301,6 +302,9 @@ void COsMonitor::MonitorUserChanged(const char* loggedin, const char* sessionid,
         const std::lock_guard lock(m_record->fieldslock);
         m_record->user = user;
     }
+    // Before a scanner comes: applications read it when they hear of one.
+    OsMonitorWrite(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST),
+                   user.loggedin + "\n" + user.sessionid + "\n" + user.name, kUserListLockMs);
     m_record->ForEachCache("COsMonitor::MonitorUserChanged", [&user](COsMonitorCache& cache) {
         cache.MonitorUserChanged(user.loggedin.c_str(), user.sessionid.c_str(), user.name.c_str());
         return true;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int kCacheUserListLockMs = 5000;
-
 const char* CacheCall(const char* (*entrypoint)(const char*), const std::string& task)
 {
     try {
@@ -152,12 +150,10 @@ void COsMonitorCache::MonitorUserChanged(const char* loggedin, const char* sessi
         const std::lock_guard lock(m_pod->small);
         m_pod->user = {loggedin, sessionid, username};
     }
-    const OsMonitorUser user = m_pod->User();
-    OsMonitorWrite(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_USERLIST),
-                   user.loggedin + "\n" + user.sessionid + "\n" + user.name, kCacheUserListLockMs);
     if (!m_pod->httpbegun)
         return;
 
+    const OsMonitorUser user = m_pod->User();
     const std::string reply =
         DeviceEntry(OsMonitorFormat("\t<userchanged>\n\t\t<loggedin>%s</loggedin>\n\t\t<sessionid>%s</sessionid>\n"
                                     "\t\t<username><![CDATA[%s]]></username>\n\t</userchanged>",

@@ -35,7 +35,7 @@ public:
     const char* GetSerialnumber() const;
     // Whether a device's text names this scanner on this wire. A missing serial number matches any.
     bool CheckPnpList(const char* entry) const;
-    // Writes user.list and tells the library. With nulls it repeats what it knows.
+    // Tells the library. With nulls it repeats what it knows.
     void MonitorUserChanged(const char* loggedin, const char* sessionid, const char* username);
 
     // ---- The thread that starts button monitoring, and starts it again when the scanner or the buttons file comes back

@@ -67,7 +67,6 @@ TEST_F(Presence, ListsPairedScannersBestWireFirst)
     EXPECT_FALSE(Exists(m_lists + "zor_pilvo.pnp.list") || Exists(m_lists + "online"));
 }
 
-// Each monitor cache writes user.list when the user changes.
 TEST_F(Presence, ForgetsAnUnpairedScannerThatLeaves)
 {
     std::filesystem::remove(m_installation.Opt("/zor_pilvo/lib/deviceevent.so"));  // so USB isn't paired by itself
@@ -75,12 +74,17 @@ TEST_F(Presence, ForgetsAnUnpairedScannerThatLeaves)
     const auto monitor = Service();
     ASSERT_TRUE(monitor->MonitorStart(false));
     Report(*monitor, OS_USBMONITORACTION_ADD, Scanner(OS_USBWIRE_USB));
-    monitor->MonitorUserChanged("true", "1", "anna");
     EXPECT_THAT(Listed(), ElementsAre());
-    EXPECT_EQ(Read(m_lists + "user.list"), "true\n1\nanna");
-
+    const std::string end = "CleanupButtonMonitoring: enter";
+    EXPECT_FALSE(m_installation.IsLogged(end));
     Report(*monitor, OS_USBMONITORACTION_REMOVE, Scanner(OS_USBWIRE_USB));
-    monitor->MonitorUserChanged("true", "2", "bert");
+    EXPECT_TRUE(m_installation.IsLogged(end));
+}
+
+TEST_F(Presence, NamesTheUserBeforeAnyScannerComes)
+{
+    const auto monitor = Service();
+    monitor->MonitorUserChanged("true", "1", "anna");
     EXPECT_EQ(Read(m_lists + "user.list"), "true\n1\nanna");
 }
 
