@@ -109,7 +109,8 @@ EOSSTS COsUsb::MonitorStart(bool a_blFlag)
         OsLogError("m_posmonitor is NULL...");
         return OS_STS_SUCCESS;
     }
-    transport.m_posmonitor->MonitorStart(a_blFlag);
+    if (!transport.m_posmonitor->MonitorStart(a_blFlag))
+        return OS_STS_FAIL;
     std::unique_lock lock(transport.m_mutexUser);
     const OsUsbUser user = transport.m_user;
     lock.unlock();
