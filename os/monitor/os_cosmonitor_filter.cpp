@@ -82,9 +82,10 @@ void MigrateLegacyFilters(const std::string& legacy, const std::string& own)
     if (!pcid.empty())
         OsMonitorWrite(own + "/pcid.txt", pcid, -1);
     OsLogDebug("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
-    // The identifier that is in use stays: with a new one, a scanner would no longer know its owner.
+    // The identifier that is in use stays: with a new one, a scanner would no longer know its owner. So does what wasn't
+    // copied.
     for (const OsFileInfo& entry : OsUsbListing(legacy + "/*"))
-        if (strcmp(entry.szName, "pcid.txt") != 0)
+        if (strcmp(entry.szName, "pcid.txt") != 0 && COsFile::Exists((own + "/" + entry.szName).c_str()))
             COsFile::Delete(entry.szPath, entry.eosfiletype, /*recursive=*/entry.eosfiletype == OS_FILETYPE_FOLDER);
 
     const std::string avatars = Beside(legacy, "avatars");
