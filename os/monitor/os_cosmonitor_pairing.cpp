@@ -2,16 +2,20 @@
 // A pairing, in the process of the connection program. It writes the model's filter; the service starts afresh with each
 // one, and what it found is read from its files. The two share nothing but these files.
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <sstream>
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
+#include "os/files/os_sharedpath.h"
 #include "os/monitor/os_cosmonitorimpl.h"
+#include "os/monitor/os_cosusbhttp.h"
 #include "os/net/os_coswebapi.h"
 #include "os/xml/os_cosxml.h"
 
@@ -20,6 +24,7 @@ namespace {
 constexpr int kPairLeastDelayMs = 20000;
 constexpr int kPairNetworkExtraMs = 10000;  // static addresses are first asked so long after the service's start
 constexpr int kPairLookMs = 500;
+constexpr int kPairTurnMs = 60000;
 constexpr int kPairShortWriteMs = 1000;
 constexpr int kPairWriteMs = 5000;
 constexpr size_t kPairEmptyList = 50;  // bytes; a list with a scanner is longer
@@ -99,6 +104,23 @@ std::string UsbFilterOf(const std::string& configuration)
     FilterPnpListTagCleanup(filter.data(), filter.size(), /*prettify=*/true);
     return filter.c_str();
 }
+
+// The service answers the last filter only, and starts afresh for each model's. So pairings take turns, also those of
+// several users; one that never ends is not waited for.
+class PairingTurn {
+public:
+    PairingTurn()
+    {
+        m_lock.SetLocksOwnedByFile(true);
+        const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND) + "/pairing.lock";
+        if (m_lock.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ||
+            m_lock.Lock(0, 1, kPairTurnMs))
+            OsLogError("event>>> COsMonitor::FilterSet: can't wait for other pairings...<%s>", path.c_str());
+    }
+
+private:
+    COsFile m_lock;
+};
 
 class Pairing {
 public:
@@ -241,15 +263,16 @@ private:
                                     : WaitFor(m_list, "empty-or-notfound", kPairEmptyList, ms));
     }
 
-    // A scanner on USB is in the list all along: the service's answer is a list that it has written since.
+    // A scanner on USB is in the list all along, and a start of the service that is under way still fills that by the former
+    // filter. Each start makes a new file: the answer is in the next one.
     EOSSTS WriteAndAwaitScanner(const std::string& filter, int ms)
     {
-        const auto before = TimeOfList();
-        if (const EOSSTS written = WriteFilter(filter))
+        const OsOpenedFile former = OsPathOpen(m_list.c_str(), O_RDONLY);
+        if (const EOSSTS written = WriteFilter(OsFilterAsPrimed(filter, m_configuration)))
             return written;
         for (int waited = 0; waited < ms; waited += kPairLookMs) {
             COsTime::Sleep(kPairLookMs, OS_UNIT, __LINE__);
-            if (TimeOfList() == before)
+            if (IsStillTheList(former))
                 continue;
             m_listed = OsUsbReadList(m_list, kPairLookMs);
             if (m_listed.size() > kPairEmptyList)
@@ -258,11 +281,11 @@ private:
         return Awaited(OS_STS_FILE_NOTFOUND);
     }
 
-    // Finer than the seconds of OsFileInfo.
-    std::filesystem::file_time_type TimeOfList() const
+    bool IsStillTheList(const OsOpenedFile& file) const
     {
-        std::error_code missing;
-        return std::filesystem::last_write_time(m_list, missing);
+        struct stat opened, listed;
+        return file && fstat(file.Get(), &opened) == 0 && OsPathStat(m_list.c_str(), &listed) == 0 &&
+               opened.st_ino == listed.st_ino && opened.st_dev == listed.st_dev;
     }
 
     EOSSTS Replace(const std::string& filter, int ms)
@@ -391,6 +414,7 @@ private:
         return word == "notowner" ? OS_STS_NOTOWNER : sofar;
     }
 
+    const PairingTurn m_turn;  // the first, so that the files below are this pairing's
     OsMonitorRecord& m_record;
     char** const m_reply;
     const int m_usbms = std::max(COsCfg::GetEnvLong("ZOR_CONNECTIONDELAY", kPairLeastDelayMs), kPairLeastDelayMs);

@@ -141,3 +141,7 @@ private:
 
     OsUsbHttpPod* m_pod;
 };
+
+// A filter in the service's own form, with the USB devices of the model's configuration. For any other, the service starts
+// afresh a second time.
+std::string OsFilterAsPrimed(std::string_view filter, const std::string& config);

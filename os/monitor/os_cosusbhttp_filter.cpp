@@ -58,6 +58,11 @@ std::string PrimeNetworkEssence(const std::string& filter)
     return PrimeEssence(PrimeCleaned(PrimeDevices(filter, /*usb=*/false), /*prettify=*/false));
 }
 
+std::string PrimeUsbDevices(const std::string& config)
+{
+    return "<devicelist>" + PrimeDevices(OsUsbElement(config, "devicelist"), /*usb=*/true);
+}
+
 bool PrimeFilter(const char* filterpath, const char* deviceconfig)
 {
     const std::string config = deviceconfig && *deviceconfig ? deviceconfig : OsMonitorDeviceConfig(nullptr);
@@ -65,15 +70,14 @@ bool PrimeFilter(const char* filterpath, const char* deviceconfig)
         OsLogError("DeviceConfig failed...");
         return false;
     }
-    std::string filter = "<devicelist>" + PrimeDevices(OsUsbElement(config, "devicelist"), /*usb=*/true);
-    OsLogDebug("COsUsbHttp::PrimeFilterFile: filternew...<%s>", filter.c_str());
+    OsLogDebug("COsUsbHttp::PrimeFilterFile: filternew...<%s>", PrimeUsbDevices(config).c_str());
 
     const bool given = filterpath && *filterpath;
     const std::string path = given ? filterpath : OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: path %s...<%s>", given ? "arg" : "get", path.c_str());
     const std::string former = OsUsbReadList(path, kPrimeLockMs);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filterold...<%s>", PrimeShown(former));
-    filter = PrimeCleaned(filter + PrimeDevices(former, /*usb=*/false) + "\r\n</devicelist>", /*prettify=*/true);
+    const std::string filter = OsFilterAsPrimed(former, config);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filternew (updated)...<%s>", PrimeShown(filter));
     if (PrimeEssence(former) == PrimeEssence(filter))
         return true;
@@ -137,10 +141,16 @@ std::string PrimeFilterOf(WebApiData data, const std::string& path)
     const OsPtr<char> filter(webapi.CreateDeviceList(&data, entries.get(), &models));
     if (!filter)
         OsLogError("event>>> CreateDeviceList failed...");
-    return filter ? filter.get() : "";
+    return filter ? OsFilterAsPrimed(filter.get(), config) : "";
 }
 
 }  // namespace
+
+std::string OsFilterAsPrimed(std::string_view filter, const std::string& config)
+{
+    return PrimeCleaned(PrimeUsbDevices(config) + PrimeDevices(filter, /*usb=*/false) + "\r\n</devicelist>",
+                        /*prettify=*/true);
+}
 
 bool COsUsbHttp::PrimeFilterFile(bool startservices, const char* filterpath, const char* deviceconfig)
 {

@@ -16,7 +16,10 @@ public:
         if (!registration)
             return "fail";
         m_callback = EventCallback(*registration);
-        // Watched before the monitor reads them, so that no change is lost.
+        // A monitor first puts the models' USB entries into the filters. This one does it before they are watched, else the
+        // service would start afresh for that. The next one reads them when they are, so that no change is lost.
+        if (m_callback.function)
+            MakeMonitor({.mode = OS_USBMONITORMODE_SERVICE, .skipscan = true});
         const uint32_t changes = OS_FILEMONITOR_WRITTEN | OS_FILEMONITOR_DELETED | OS_FILEMONITOR_MOVEDTO;
         const std::string folder = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS);
         if (m_callback.function && m_filters.MonitorStart("filters", folder.c_str(), "*.filter", OnFilter, this, changes))

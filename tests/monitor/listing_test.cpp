@@ -125,7 +125,8 @@ TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer
     EXPECT_TRUE(box.WaitForRegistration("Mine"));
     EXPECT_EQ(box.Read(own + "pcid.txt"), pcid);
     EXPECT_FALSE(std::filesystem::exists(own + "zor_pilvo.buttons"));
-    EXPECT_FALSE(std::filesystem::exists(Box::kFilters + "zor_other.buttons"));
+    EXPECT_FALSE(std::filesystem::exists(Box::kFilters + "zor_other.buttons"));  // everybody could have written it
+    EXPECT_TRUE(std::filesystem::exists(own + "zor_other.buttons"));
 }
 
 class ListingByAddress : public testing::TestWithParam<bool> {};
@@ -217,6 +218,17 @@ TEST(Listing, LearnsAScannersAddressOverUsb)
     EXPECT_THAT(box.Read(Box::kFilter), HasSubstr(kListingAddress));
     box.Tell("unplug usb");
     EXPECT_TRUE(box.WaitForText(Box::kPnpList, "<staticip>"));
+}
+
+TEST(Listing, LeavesAPairedScannerWithoutButtonsToApplications)
+{
+    Box box;
+    box.StartScanner({"--usb"});
+    box.Tell("set UserMode SINGLE");
+    const auto service = box.StartService();
+    ListingPair({"-u"});
+    std::string output;
+    EXPECT_EQ(Box::Run(Box::kUser, {Box::kScanPages, Box::kDriver, "--out", "/tmp/pages"}, &output), 0) << output;
 }
 
 TEST(Listing, DoesNotPairAScannerThatBelongsToAnotherComputer)

@@ -1,8 +1,9 @@
-// A pairing against a service that the test plays: it answers an emptied filter with the USB entries, and any other with a
-// list.
+// A pairing against a service that the test plays. It starts afresh at each change of the filter: it puts the USB entries
+// back into an emptied one, and makes a new list of what any other names.
 
 #include <thread>
 
+#include "os/monitor/os_cosusbhttp.h"
 #include "tests/monitor/monitorhome.h"
 #include "tests/support/common/scanner.h"
 
@@ -36,16 +37,21 @@ protected:
     void Serve(const std::string& outcome)
     {
         const std::string filter = Filter();
+        if (std::exchange(m_served, filter) == filter)
+            return;
         if (filter == "<devicelist></devicelist>") {
-            Write(m_lists + "zor_pilvo.pnp.list", m_attached ? m_usbonly : "");
             Write(m_filters + "zor_pilvo.filter", m_usbonly);
-        } else if (OsUsbHas(filter, "<staticip>") && std::exchange(m_served, filter) != filter) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(m_startms));
-            Write(m_filters + "zor_pilvo.pistatus", outcome);
-            Write(m_lists + "zor_pilvo.pnp.list", filter);
+            return;
         }
-        if (!OsUsbHas(filter, "<staticip>"))
-            m_served.clear();
+        const bool paired = OsUsbHas(filter, "<staticip>");
+        if (paired)
+            Write(m_filters + "zor_pilvo.pistatus", outcome);
+        std::filesystem::remove(m_lists + "zor_pilvo.pnp.list");
+        Write(m_lists + "zor_pilvo.pnp.list", "");
+        const auto time = std::chrono::milliseconds(m_startms);
+        std::this_thread::sleep_for(time);
+        Write(m_lists + "zor_pilvo.pnp.list", m_attached || paired ? filter : "");
+        std::this_thread::sleep_for(time);
     }
 
     std::string Filter() { return Read(m_filters + "zor_pilvo.filter"); }
@@ -53,7 +59,7 @@ protected:
     const std::string m_usbonly;
     COsMonitor m_monitor;
     bool m_attached = false;
-    int m_startms = 0;  // that the service takes to start afresh
+    int m_startms = 0;  // that the service takes to start afresh, and then to see the next change
     std::string m_served;
     std::string m_reply;
 };
@@ -75,6 +81,10 @@ TEST_F(PairingClient, FindsTheScannerByAddressOrByItsCodeAsPeopleReadIt)
         EXPECT_THAT(Filter(),
                     AllOf(HasSubstr("<usb>"), HasSubstr("<ether>"), HasSubstr(scanner.Address()), HasSubstr("10000001")));
         EXPECT_THAT(m_reply, HasSubstr("<staticip>"));
+
+        const std::string paired = Filter();
+        COsUsbHttp::PrimeFilterFile(/*startservices=*/false, nullptr, nullptr);
+        EXPECT_EQ(Filter(), paired) << "the service would start afresh once more";
     }
 }
 
@@ -82,9 +92,28 @@ TEST_F(PairingClient, TakesNoListFromBeforeItsFilterForTheAnswer)
 {
     OsTestScanner scanner(m_installation, {.net = true, .service = true});
     m_attached = true;
-    m_startms = 300;
+    m_startms = 700;  // so that the start after the emptied filter is still under way
     EXPECT_EQ(Pair(scanner.Address()), OS_STS_SUCCESS);
     EXPECT_THAT(m_reply, HasSubstr("<staticip>"));
+}
+
+TEST_F(PairingClient, WaitsForAnotherToEnd)
+{
+    OsTestScanner scanner(m_installation, {.net = true, .service = true});
+    const auto pair = [this](const std::string& pairingid, const char* force) {
+        COsMonitor monitor(OS_USBMONITORMODE_CLIENT, m_usbonly.c_str(), nullptr, nullptr, nullptr, false, nullptr, 0, true,
+                           false);
+        char* reply = nullptr;
+        EXPECT_EQ(monitor.FilterSet(m_usbonly.c_str(), pairingid.c_str(), force, &reply, nullptr, nullptr), OS_STS_SUCCESS);
+        return reply ? std::string(OsPtr<char>(reply).get()) : "";
+    };
+    const std::jthread service(
+        [&](std::stop_token stop) { OsTestWaitUntil([&] { return Serve(""), stop.stop_requested(); }, INT32_MAX); });
+    std::thread first([&] { EXPECT_THAT(pair(scanner.Address(), "false"), HasSubstr("<staticip>")); });
+    EXPECT_TRUE(OsTestWaitUntil([&] { return Exists(m_filters + "zor_pilvo.pifilterset"); }));
+    const std::string last = pair("", /*force=*/"true");
+    first.join();
+    EXPECT_EQ(Filter(), last);
 }
 
 TEST_F(PairingClient, IsNoSuccessWhenNoScannerOfOursAnswersOrItRefuses)
