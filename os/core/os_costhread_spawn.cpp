@@ -2,7 +2,6 @@
 // Starting programs: as a child of this process, with or without pipes, or detached from it.
 
 #include <fcntl.h>
-#include <grp.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -201,7 +200,8 @@ EOSSTS OsChildProcess::SpawnOrdinary(const std::string& path, char* const* argum
 
 // Everything that the forked processes need. Between fork and exec they may call only what is safe in a signal handler:
 // another thread may have held any lock at the moment of the fork. That goes for the locks of preloaded libraries too, which
-// wrap the calls on descriptors and the exit: these go straight to the kernel.
+// wrap the calls on descriptors and the exit, and for the lock of the list of threads, all of which the C library gives the
+// new user: these calls go straight to the kernel.
 struct SpawnDetachPlan {
     const char* path;
     char* const* arguments;
@@ -245,9 +245,9 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     // The program shall learn how its own children end.
     signal(SIGCHLD, SIG_DFL);
     if (plan.changesuser) {
-        if (setgroups(plan.groups.size(), plan.groups.data()) != 0 || setgid(plan.group) != 0)
+        if (syscall(SYS_setgroups, plan.groups.size(), plan.groups.data()) != 0 || syscall(SYS_setgid, plan.group) != 0)
             SpawnDetachFail(plan, kDetachGroup);
-        if (setuid(plan.user) != 0)
+        if (syscall(SYS_setuid, plan.user) != 0)
             SpawnDetachFail(plan, kDetachUser);
     }
     execve(plan.path, plan.arguments, plan.environment);

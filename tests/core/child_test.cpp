@@ -7,11 +7,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
@@ -201,10 +203,21 @@ TEST(Child, DetachedFromRootRunsAsTheLoggedInUser)
     const std::string folder = installation.Var("/told");
     std::filesystem::create_directories(folder);
     chmod(folder.c_str(), 0777);
+    // The service has threads that begin and end at any time, also at the moment of the fork.
+    std::atomic<bool> busy = true;
+    std::vector<std::thread> others;
+    for (int number = 0; number < 4; ++number)
+        others.emplace_back([&busy] {
+            while (busy)
+                std::thread([] {}).join();
+        });
     COsThread child;
-    ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER,
-                       "cd " + folder + "; echo $(id -u) $(id -G) > new; mv new told"),
-              OS_STS_SUCCESS);
+    const EOSSTS started = ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER,
+                                    "cd " + folder + "; echo $(id -u) $(id -G) > new; mv new told");
+    busy = false;
+    for (std::thread& other : others)
+        other.join();
+    ASSERT_EQ(started, OS_STS_SUCCESS);
     while (!std::filesystem::exists(folder + "/told"))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_EQ(OsTestInstallation::Read(folder + "/told"), expected) << "root's groups must not stay";
