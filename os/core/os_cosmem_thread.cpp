@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 #include "os/core/os_cosmemimpl.h"
 #include "os/core/os_cosstring.h"
@@ -12,6 +13,10 @@
 namespace {
 
 constexpr uint64_t kThreadSpareBytes = 64;
+
+// One thread at a time releases buffers: another one that has looked up the same buffer would release whatever has its
+// address by then.
+std::mutex s_threadReleasing;
 
 // What the calling thread remembers of its buffers, so that the usual call asks neither table nor lock.
 struct ThreadRemembered {
@@ -94,8 +99,10 @@ void* COsMem::ThreadSafeAlloc(const char* a_szName, uint64_t a_u64Bytes, const c
         Free(block, a_szFile, a_iLine, a_eoslogflag, true);
         return nullptr;
     }
-    if (old.address)
+    if (old.address) {
+        const std::lock_guard one(s_threadReleasing);
         Free(old.address, a_szFile, a_iLine, a_eoslogflag, true);
+    }
 
     generation = COsMemImpl::s_threadbuffers.load(std::memory_order_acquire);
     OsMemInfo info;
@@ -117,6 +124,7 @@ void COsMem::ThreadSafeFree(const char* a_szName, const char* a_szFile, int a_iL
     if (a_szName && *a_szName && COsString::SStrPrintf(prefix, sizeof(prefix), ":%s:", a_szName) < 0)
         return;
 
+    const std::lock_guard one(s_threadReleasing);
     void* block = nullptr;
     char key[COsMemImpl::kName];
     for (int slot = -1; (slot = m_posmemimpl->NextThreadBuffer(slot + 1, block, key)) >= 0;) {

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <barrier>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -132,6 +133,34 @@ TEST_F(Memory, HasBuffersForAnyNumberOfThreads)
 {
     for (int number = 0; number < 2100; ++number)
         std::thread([] { ASSERT_TRUE(ThreadBuffer("scan", 100)); }).join();
+    g_posmem->ThreadSafeFree("scan", OS_UNIT, __LINE__, OS_LOG_MEMORY);
+}
+
+// Threads that begin at once all find the buffers that those before them have left.
+TEST_F(Memory, ReleasesAnEndedThreadsBufferOnce)
+{
+    constexpr int kThreads = 16;
+    constexpr size_t kBuffer = 100;
+    constexpr size_t kAlike = kBuffer + 64;  // as much as the system really gives for it
+    std::barrier together(kThreads);
+    for (int round = 0; round < 50; ++round) {
+        std::vector<std::thread> threads;
+        for (int number = 0; number < kThreads; ++number)
+            threads.emplace_back([&together] {
+                together.arrive_and_wait();
+                ThreadBuffer("scan", kBuffer);
+                void* blocks[kThreads];
+                for (void*& block : blocks)
+                    block = Allocate(kAlike);
+                together.arrive_and_wait();
+                for (void* const block : blocks) {
+                    EXPECT_TRUE(IsTracked(block)) << "released by another thread";
+                    OsFree(block);
+                }
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+    }
     g_posmem->ThreadSafeFree("scan", OS_UNIT, __LINE__, OS_LOG_MEMORY);
 }
 
