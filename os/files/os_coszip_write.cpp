@@ -196,6 +196,7 @@ EOSSTS COsZipImpl::CompressStart(const char* archive, const char* password, bool
     m_basename.clear();
     m_directory.clear();
     m_entries = 0;
+    m_full = false;
     if (!m_input || !m_output)
         return OS_STS_LOWMEMORY;
     if (const EOSSTS opened = m_archive.Open(archive, OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE)) {
@@ -213,8 +214,10 @@ EOSSTS COsZipImpl::CompressStart(const char* archive, const char* password, bool
 EOSSTS COsZipImpl::Write(const void* data, size_t length)
 {
     const EOSSTS written = m_archive.Write(data, length, nullptr);
-    if (written != OS_STS_SUCCESS)
+    if (written != OS_STS_SUCCESS) {
         OsLogError("Write failed...%d", written);
+        m_full = true;
+    }
     return written;
 }
 
@@ -430,7 +433,9 @@ EOSSTS COsZipImpl::CompressFinalize(EOSSTS status, const std::string& comment)
 {
     if (!m_archive.IsOpen())
         return OS_STS_FAIL;
-    const EOSSTS written = status == OS_STS_SUCCESS ? WriteDirectory(comment.substr(0, kMaxComment)) : status;
+    EOSSTS written = status == OS_STS_SUCCESS ? WriteDirectory(comment.substr(0, kMaxComment)) : status;
+    if (written == OS_STS_SUCCESS && m_full)
+        written = OS_STS_FAIL;
     m_archive.Close();
     m_directory.clear();
     m_entries = 0;

@@ -225,6 +225,7 @@ private:
     std::string m_basename;   // stands in front of every entry's name
     std::string m_directory;  // the directory so far, as it will be written
     uint64_t m_entries = 0;
+    bool m_full = false;  // an entry was lost because the disk has no room: such an archive isn't kept
     OsPtr<uint8_t> m_input;
     OsPtr<uint8_t> m_output;
 };

@@ -14,6 +14,7 @@
 #include "os/files/os_coszip.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/common/process.h"
+#include "tests/support/common/smalldisk.h"
 #include "tests/support/framework/program.h"
 
 namespace {
@@ -212,6 +213,22 @@ TEST_F(Package, BundleWithoutZip)
     EXPECT_FALSE(fs::exists(Path("tree/a.log")));  // to be removed after packing
     EXPECT_EQ(Unpackage("service.qvlog"), 0);
     EXPECT_EQ(OsTestInstallation::Read(Path("out/tree/images/1.jpg")), "one");
+}
+
+// What lacks files because the disk is full isn't a bundle.
+TEST_F(Package, BundleOnAFullDisk)
+{
+    Make("tree/a.log", "a");
+    Make("tree/logviewer/stored", std::string(100000, 's'));
+    fs::create_directories(Path("small"));
+    const OsTestSmallDisk disk(Path("small"));
+    if (!disk)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    ASSERT_EQ(m_file.PackageBegin(&m_details, true, Watch, &m_progress), 0);
+    ASSERT_EQ(m_file.PackageAdd(&m_details, Path("tree").c_str(), nullptr, true, true), 0);
+    EXPECT_EQ(m_file.PackageCreate(&m_details, Path("small/a.qvlog").c_str(), false), OS_STS_FAIL);
+    EXPECT_TRUE(fs::is_empty(Path("small")));
+    EXPECT_TRUE(fs::exists(Path("tree/a.log")));
 }
 
 // A cancelled bundle leaves nothing, and keeps its sources.
