@@ -8,6 +8,7 @@
 #include <string>
 
 #include "os/core/os_habits.h"
+#include "os/core/os_pin.h"
 
 namespace {
 
@@ -85,7 +86,7 @@ bool JsonParser::Run()
     }
     if (!Container(Add(), 1)) {
         OsLogError("json>>> Deserialize: %s failed...", isObject ? "ParseObject" : "ParseArray");
-        OsLogError("%s", m_text.data());
+        OsLogError("%s", OsWithoutPin(m_text).c_str());
         return false;
     }
     SkipBlanks();

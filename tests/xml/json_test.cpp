@@ -133,6 +133,13 @@ TEST_F(JsonTest, KnowsWhatIsJson)
     EXPECT_THAT(Errors(), ElementsAre("json>>> Get: key goes too deep..."));
 }
 
+// The log shows a faulty document, without the scanner's PIN.
+TEST_F(JsonTest, ShowsNoPin)
+{
+    EXPECT_FALSE(m_json.Load("{\"SecurityPin\":\"2468\",\"a\""));
+    EXPECT_EQ(Errors().back(), "{\"SecurityPin\":\"(redacted)\",\"a\"");
+}
+
 TEST_F(JsonTest, BecomesXml)
 {
     const struct {
