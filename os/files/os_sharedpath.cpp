@@ -206,12 +206,20 @@ void WalkOpen(const OsPathEnd& end, int openflags, mode_t mode, OsOpenedFile& fi
     file.descriptor.Reset(openat(end.Folder(), end.Name(), openflags, mode));  // a link whose target is still missing
 }
 
-// Not a file with several names: another of them may stand anywhere, and no such file is trusted.
-void WalkStamp(const OsOpenedFile& file, const struct stat& status)
+// What an open for writing does to a file once it is known to be the right one.
+void WalkPrepare(OsOpenedFile& file, const struct stat& status, int openflags, bool stamps)
 {
-    if (S_ISREG(status.st_mode) && status.st_nlink <= 1 && OsPathIsClosed(status.st_mode) &&
-        !(status.st_mode & kOsPathStamp))
+    if (stamps && S_ISREG(status.st_mode) && OsPathIsClosed(status.st_mode) && !(status.st_mode & kOsPathStamp))
         fchmod(file.Get(), (status.st_mode & ALLPERMS) | kOsPathStamp);
+    if (openflags & O_TRUNC && !file.created && ftruncate(file.Get(), 0) != 0)
+        file.descriptor.Reset();
+}
+
+// Somebody may have given the name to another file of its owner, which stands anywhere. The suite gives second names only to
+// files that have the stamp.
+bool WalkIsBorrowed(const struct stat& status)
+{
+    return S_ISREG(status.st_mode) && status.st_nlink > 1 && !(status.st_mode & (S_IWOTH | kOsPathStamp));
 }
 
 bool WalkIsPrivate(const struct stat& status)
@@ -306,9 +314,9 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
         return file;
     file.shared = end.IsShared();
     const bool stamps = file.shared && (openflags & O_ACCMODE) != O_RDONLY && !(flags & OS_PATHFLAG_UNSTAMPED);
+    const int walkflags = file.shared ? (openflags & ~O_TRUNC) | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY : openflags;
     // The folder's owner can have a new file come out closed, whatever its mode shall be.
-    WalkOpen(end, openflags | O_CLOEXEC | (file.shared ? O_NOFOLLOW | O_NONBLOCK | O_NOCTTY : 0),
-             mode | (stamps ? kOsPathStamp : 0), file);
+    WalkOpen(end, walkflags | O_CLOEXEC, mode | (stamps ? kOsPathStamp : 0), file);
     if (!file.shared || file.created || (!file && errno != ENXIO && errno != ELOOP))
         return file;
 
@@ -316,8 +324,11 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     if (!file || fstat(file.Get(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) {
         file.descriptor.Reset();
         WalkRefuse("it is neither a file nor a folder", path, flags);
-    } else if (stamps) {
-        WalkStamp(file, status);
+    } else if (stamps && WalkIsBorrowed(status)) {
+        file.descriptor.Reset();
+        WalkRefuse("the file has several names", path, flags);
+    } else {
+        WalkPrepare(file, status, openflags, stamps);
     }
     return file;
 }
@@ -329,22 +340,21 @@ OsOpenedFile OsPathOpenPrivate(const char* path, int openflags)
     if (!end)
         return file;
     file.shared = end.IsShared();
+    struct stat status;
+    const auto isprivate = [&] { return WalkIsPrivate(status) && !(file.shared && WalkIsBorrowed(status)); };
     for (int attempt = 0; attempt < kWalkAttempts; ++attempt) {
-        struct stat status;
-        if (fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 && !WalkIsPrivate(status) &&
-            !(openflags & O_EXCL)) {
+        if (fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 && !isprivate() && !(openflags & O_EXCL)) {
             OsLogDebug("not this user's own file...<%s>", path);
             errno = ENOENT;
             if (!(openflags & O_CREAT) ||
                 unlinkat(end.Folder(), end.Name(), S_ISDIR(status.st_mode) ? AT_REMOVEDIR : 0) != 0)
                 return file;
         }
-        WalkOpen(end, openflags | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, 0600, file);
+        WalkOpen(end, (openflags & ~O_TRUNC) | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, 0600, file);
         if (!file)
             return file;
-        if (fstat(file.Get(), &status) == 0 && (file.created || WalkIsPrivate(status))) {
-            if (file.shared && (openflags & O_ACCMODE) != O_RDONLY)
-                WalkStamp(file, status);
+        if (fstat(file.Get(), &status) == 0 && (file.created || isprivate())) {
+            WalkPrepare(file, status, openflags, file.shared && (openflags & O_ACCMODE) != O_RDONLY);
             return file;
         }
         file.descriptor.Reset();  // it was exchanged since the look at it

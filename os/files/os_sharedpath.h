@@ -6,6 +6,7 @@
 // - ".." never leads above the data folder;
 // - a link is followed only when it belongs to root or to the process's own user;
 // - only folders and regular files are opened, and without waiting;
+// - a file that others can't write is written only under its one name: a second one may be anybody's link to it;
 // - a file that others can't write gets the stamp when it is opened for writing, or is given such a mode.
 //
 // Any other path goes to the system as it is. Failures are -1 with errno; every thread may call.

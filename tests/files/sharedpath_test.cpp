@@ -150,15 +150,25 @@ TEST_F(SharedPath, ListsNoNameThatIsAPathAndWaitsForNoPipe)
     EXPECT_EQ(COsFile::Copy("/dev/zero", Var("/data/zeros").c_str()), OS_STS_FAIL);
 }
 
-TEST_F(SharedPath, ChangesTheRightsOnlyOfWhatItCreates)
+TEST_F(SharedPath, ChangesNoOtherFileThroughASecondName)
 {
+    const std::string own = Var("/data/own");
     const std::string second = Var("/data/second");
     ASSERT_EQ(link(m_secret.c_str(), second.c_str()), 0);
-    EXPECT_EQ(COsFile().Open(second.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READ),
-              OS_STS_SUCCESS);
+    for (const EOSFILEOPEN open : {OS_FILEOPEN_CREATE, OS_FILEOPEN_ALWAYS})
+        EXPECT_EQ(COsFile().Open(second.c_str(), open, OS_FILEACCESS_WRITE, OS_FILESHARE_READ), OS_STS_FILE_ACCESSDENIED);
+    EXPECT_EQ(COsFile::Copy(own.c_str(), second.c_str()), OS_STS_FILE_ACCESSDENIED);
     EXPECT_NE(COsFile::SetAccessWorld(second.c_str()), 0);
+    EXPECT_TRUE(OsPathOpenPrivate(second.c_str(), O_RDWR | O_CREAT | O_TRUNC).created);
     ExpectSecretUntouched();
 
+    // One that everybody can write anyway, such as a copy that a backup has linked, is no other's.
+    ASSERT_EQ(link(own.c_str(), Var("/data/backup").c_str()), 0);
+    EXPECT_EQ(COsFile::WriteFile(own.c_str(), "new"), OS_STS_SUCCESS);
+}
+
+TEST_F(SharedPath, ChangesTheRightsOnlyOfWhatItCreates)
+{
     EXPECT_EQ(Mode(Var("/data/own")), 0666U);
     for (const bool keeptimes : {false, true}) {
         const std::string copy = Var("/data/copy" + std::to_string(keeptimes));

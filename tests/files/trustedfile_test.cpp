@@ -96,6 +96,13 @@ TEST_F(TrustedFile, IsNoneIntoWhichTheSuiteHasWrittenUnderAnotherName)
         ASSERT_EQ(Trusted(buttons), "<ocpbuttons/>");
         ASSERT_TRUE(rename(buttons.c_str(), path) == 0 && way() && rename(path, buttons.c_str()) == 0);
         EXPECT_EQ(Trusted(buttons), "(missing)");
+
+        // Where the system lets him, he needn't even take the first name away.
+        Make("model.buttons", "<ocpbuttons/>", "root", 0644);
+        ASSERT_EQ(link(buttons.c_str(), path), 0);
+        way();
+        unlink(path);
+        EXPECT_EQ(Trusted(buttons).find("his"), std::string::npos);
     }
 }
 
