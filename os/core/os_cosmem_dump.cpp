@@ -17,14 +17,15 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_process.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
 constexpr const char* kDumpTypeNames[] = {"undefined", "malloc",   "globalalloc", "virtual",
                                           "memorymap", "external", "dsm",         "last"};
 
-// The process's memory map, written into the file. Without a shell: the path may hold anything.
-int DumpRunPmap(const char* path)
+// Writes the process's memory map into the open file.
+int DumpRunPmap(int file)
 {
     char pid[16];
     snprintf(pid, sizeof(pid), "%d", getpid());
@@ -32,7 +33,7 @@ int DumpRunPmap(const char* path)
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, path, O_WRONLY | O_TRUNC, 0);
+    posix_spawn_file_actions_adddup2(&actions, file, STDOUT_FILENO);
     pid_t child = 0;
     const int error = OsStartProgram(child, arguments, &actions);
     posix_spawn_file_actions_destroy(&actions);
@@ -98,19 +99,13 @@ void COsMem::DumpSystem(const char* a_szFile)
             OsLogError("mem>>> error creating...<%s>", a_szFile ? a_szFile : "");
             return;
         }
-        COsFile* file = OsNew<COsFile>();
+        const OsOpenedFile file = OsPathOpen(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC);
         if (!file) {
-            OsLogError("mem>>> OsMemNew failed...<%s>", path.c_str());
-            return;
-        }
-        const EOSSTS opened = file->Open(path.c_str(), OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
-        file->Close();
-        OsDelete(file);
-        if (opened != OS_STS_SUCCESS) {
             OsLogError("mem>>> error creating...<%s>", path.c_str());
             return;
         }
-        const int error = DumpRunPmap(path.c_str());
+        file.HandOver();
+        const int error = DumpRunPmap(file.Get());
         OsLogDebug("system: pmap %d > \"%s\" (%s)", getpid(), path.c_str(), strerror(error));
     } catch (const std::bad_alloc&) {
         OsLogError("mem>>> OsMemNew failed...<%s>", a_szFile ? a_szFile : "");
