@@ -20,8 +20,7 @@ std::string s_relayLastReply;              // outlives the library and the servi
 
 const char* RelayPass(const char* task)
 {
-    const auto pass = [](const char* text) -> const char* { return s_relayLibrary->Pass(text); };
-    const char* const reply = DrvEnter(pass, task);  // the open and the close go on after an exception
+    const char* const reply = s_relayLibrary->Pass(task);
     return reply ? reply : COsXmlTask::ReportStatusFail();
 }
 

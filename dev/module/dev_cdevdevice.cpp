@@ -7,7 +7,6 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_configtext.h"
-#include "dev/dev_foreign.h"
 #include "dev/module/dev_cdevdevice_command.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
@@ -15,6 +14,7 @@
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
+#include "os/xml/os_foreign.h"
 
 namespace {
 
@@ -238,7 +238,7 @@ const char* CDevDevice::ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task, 
     task->SetId(++m_taskid);
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", tags.to, task->GetTaskBuffer(), tags.to);
     const char* const reply =
-        DevCallForeign(entry, task->GetTaskBuffer(), [] { OsLogError("The scanner's module crashed..."); });
+        OsCallForeign(entry, task->GetTaskBuffer(), [] { OsLogError("The scanner's module crashed..."); });
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", tags.from, reply ? reply : "", tags.from);
     return reply;
 }

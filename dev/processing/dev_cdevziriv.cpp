@@ -10,7 +10,6 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
-#include "dev/dev_foreign.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
@@ -21,6 +20,7 @@
 #include "os/core/os_habits.h"
 #include "os/net/os_cossocket.h"
 #include "os/xml/os_cosxmltask.h"
+#include "os/xml/os_foreign.h"
 
 namespace {
 
@@ -150,7 +150,7 @@ const char* CDevZiriv::ZuvOrare(COsXmlTask* task, const char* text, bool forward
 // The library may use its reply again at its next call, which another thread may make at any time: the caller gets a copy.
 const char* CDevZiriv::CallLibrary(const char* text)
 {
-    const char* const reply = DevCallForeign(m_pod->zuvorare, text, [] { OsLogError("ZIRIV crashed..."); });
+    const char* const reply = OsCallForeign(m_pod->zuvorare, text, [] { OsLogError("ZIRIV crashed..."); });
     OsLogDebugAt(OS_LOG_PROGRESS, "<%s>%s</%s>", m_pod->tagfrom, reply ? reply : "", m_pod->tagfrom);
     if (!reply)
         return nullptr;

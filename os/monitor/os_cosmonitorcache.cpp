@@ -3,29 +3,20 @@
 
 #include "os/monitor/os_cosmonitorcache.h"
 
-#include <cxxabi.h>
-
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_pin.h"
 #include "os/monitor/os_cosmonitorcacheimpl.h"
-#include "os/xml/os_cosxmltask.h"
+#include "os/xml/os_foreign.h"
 
 namespace {
 
 const char* CacheCall(const char* (*entrypoint)(const char*), const std::string& task)
 {
-    try {
-        const char* const reply = entrypoint(task.c_str());
-        return reply ? reply : COsXmlTask::ReportStatusFail();
-    } catch (abi::__forced_unwind&) {
-        throw;
-    } catch (...) {
-        OsLogError("scannerentry crashed...");
-        return COsXmlTask::ReportStatusFail();
-    }
+    const char* const reply = OsCallForeign(entrypoint, task.c_str(), [] { OsLogError("scannerentry crashed..."); });
+    return reply ? reply : COsXmlTask::ReportStatusFail();
 }
 
 std::string CacheTask(const std::string& command, unsigned id)

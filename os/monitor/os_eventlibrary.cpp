@@ -4,7 +4,7 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
-#include "os/xml/os_cosxmltask.h"
+#include "os/xml/os_foreign.h"
 
 EOSSTS OsEventLibrary::Load(const std::string& path)
 {
@@ -26,6 +26,11 @@ void OsEventLibrary::Free()
     m_entry = nullptr;
     m_nexttask = 1;
     m_file.SharedLibraryFree();
+}
+
+const char* OsEventLibrary::Pass(const char* task)
+{
+    return OsCallForeign(m_entry, task, [this] { OsLogError("DeviceEvent crashed..."); });
 }
 
 std::string OsEventLibrary::Send(const std::string& command, const Arguments& arguments)

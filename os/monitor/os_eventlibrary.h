@@ -19,8 +19,8 @@ public:
     bool IsLoaded() const { return m_entry != nullptr; }
     void Free();
 
-    // The reply is the library's, until the next task; it may be null.
-    const char* Pass(const char* task) { return m_entry(task); }
+    // The reply is the library's, until the next task; it may be null. A library that throws has failed.
+    const char* Pass(const char* task);
     // A task of one command; they are numbered from 1 after each load. Empty when there is no reply.
     std::string Send(const std::string& command, const Arguments& arguments = nullptr);
 

@@ -8,7 +8,7 @@
 
 // Hands a task to a library that isn't ours. When that throws, it is reported, and the reply is "fail".
 template <class Entry, class Text, class Report>
-const char* DevCallForeign(Entry entry, Text task, Report crashed)
+const char* OsCallForeign(Entry entry, Text task, Report crashed)
 {
     try {
         errno = 0;
