@@ -64,8 +64,9 @@ void CloseButtonsOfWorseWire(OsMonitorRecord& record, const OsUsbFind& found)
     OsLogDebug("usbpnp>>> closing buttons for a better wire: (%d < %d) (%x/%x == %x/%x) (%s == %s)", found.eosusbwire,
                worse->eosusbwire, found.lVid, found.lPid, worse->lVid, worse->lPid, found.szSerialNumber,
                worse->szSerialNumber);
-    record.ForEachCache("COsMonitor::CacheAdd", [&worse](COsMonitorCache& cache) {
-        cache.CleanupButtonMonitoring(&*worse);
+    record.ForEachCache("COsMonitor::CacheAdd", [&](COsMonitorCache& cache) {
+        if (cache.GetWire() > found.eosusbwire)  // not another scanner's that keeps them
+            cache.CleanupButtonMonitoring(&*worse);
         return true;
     });
 }

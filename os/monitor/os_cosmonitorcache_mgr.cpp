@@ -1,7 +1,9 @@
 #define OS_UNIT "os_cosmonitorcache"
-// The set of caches, and which of a scanner's wires watches its buttons. A lower wire is a better one.
+// The set of caches, and which of a model's watches the buttons: as in the lists, the one with the best wire, and of several
+// scanners on USB the last that came. A lower wire is a better one.
 
-#include <cstring>
+#include <ranges>
+#include <utility>
 
 #include "os/core/os_habits.h"
 #include "os/monitor/os_cosmonitorcacheimpl.h"
@@ -36,19 +38,17 @@ COsMonitorCache* COsMonitorCacheMgr::New(bool spawn, bool elect, const char* dev
 
 void COsMonitorCacheMgr::Elect(COsMonitorCache* arrived)
 {
+    auto rivals = m_caches | std::views::filter([arrived](const COsMonitorCache* cache) {
+                      return CacheIsOfModel(*cache, arrived->GetVid(), arrived->GetPid());
+                  });
     COsMonitorCache* best = arrived;
-    for (COsMonitorCache* const cache : m_caches) {
-        if (!CacheIsOfModel(*cache, arrived->GetVid(), arrived->GetPid()))
-            continue;
-        if (cache->GetWire() < best->GetWire()) {
+    for (COsMonitorCache* const cache : rivals)
+        if (cache->GetWire() < best->GetWire())
             best = cache;
-            continue;
-        }
-        // Its thread may just have loaded the library, which the same scanner's better wire then couldn't.
-        if (cache->ReconnectionStop() && cache->GetWire() > best->GetWire() &&
-            cache->m_pod->identity.MayHaveSerialOf(best->m_pod->identity))
+    // The model's library serves one scanner at a time, and may be loaded for the former one.
+    for (COsMonitorCache* const cache : rivals)
+        if (cache != best && cache->ReconnectionStop())
             cache->CleanupButtonMonitoring(nullptr);
-    }
     best->ReconnectionStart();
 }
 
@@ -65,10 +65,13 @@ EOSSTS COsMonitorCacheMgr::Delete(COsMonitorCache** cache)
     if (!elected)
         return OS_STS_SUCCESS;
 
+    // Of several on USB the last that came, which is the first in the lists. Another scanner's network is the last resort.
+    const auto rank = [&serial](const COsMonitorCache& one) {
+        return std::pair(one.GetWire() != OS_USBWIRE_USB && serial != one.GetSerialnumber(), one.GetWire());
+    };
     COsMonitorCache* successor = nullptr;
     for (COsMonitorCache* const other : m_caches)
-        if (CacheIsOfModel(*other, vid, pid) && (other->GetWire() == OS_USBWIRE_USB || serial == other->GetSerialnumber()) &&
-            (!successor || other->GetWire() < successor->GetWire()))
+        if (CacheIsOfModel(*other, vid, pid) && (!successor || rank(*other) <= rank(*successor)))
             successor = other;
     if (successor)
         successor->ReconnectionStart();

@@ -84,6 +84,11 @@ EOSUSBMONITORACTION UdevAction(std::string_view header, const char* arrival)
     return OsUsbHas(header, " remove ") ? OS_USBMONITORACTION_REMOVE : OS_USBMONITORACTION_NONE;
 }
 
+bool UdevIsSameModel(const OsUsbFind& one, const OsUsbFind& other)
+{
+    return one.lVid == other.lVid && one.lPid == other.lPid;
+}
+
 std::vector<OsUsbFind> UsbDevicesOfMachine()
 {
     std::vector<OsUsbFind> devices;
@@ -161,12 +166,17 @@ bool COsLinuxUdevadm::ReportAttached()
     const std::vector<OsUsbFind> devices = UsbDevicesOfMachine();
     std::vector<OsUsbFind> scanners;
     for (OsUsbFind& model : OsDeviceListItems(*models, __func__, OS_UNIT, __LINE__)) {
-        const auto device = std::ranges::find_if(
-            devices, [&model](const OsUsbFind& one) { return one.lVid == model.lVid && one.lPid == model.lPid; });
+        const auto device =
+            std::ranges::find_if(devices, [&model](const OsUsbFind& one) { return UdevIsSameModel(one, model); });
         if (model.eosusbwire != OS_USBWIRE_USB || device == devices.end())
             continue;
         UdevCopy(model.szSerialNumber, device->szSerialNumber);
         scanners.push_back(model);
+    }
+
+    for (OsUsbFind device : devices) {
+        device.eosusbmonitoraction = OS_USBMONITORACTION_ADD;
+        CompleteFromModel(device);  // notes the others of a model
     }
 
     for (OsUsbFind& scanner : scanners) {
@@ -265,6 +275,9 @@ void COsLinuxUdevadm::Report(OsUsbFind& event)
     OsLogDebug("usbpnp>>> COsLinuxUdevadm::MonitorUdevadm: updating usb.list...");
     WriteUsbList(m_attached);
     m_callback(&event, m_context);
+    if (event.eosusbmonitoraction == OS_USBMONITORACTION_REMOVE)
+        if (std::optional<OsUsbFind> next = TakeWaiting(event))
+            Report(*next);
 }
 
 // What came and went while udevadm didn't listen. The system's list lacks devices without a serial number.
@@ -276,6 +289,7 @@ void COsLinuxUdevadm::ReportMissed()
     };
     const std::vector<OsUsbFind> devices = UsbDevicesOfMachine();
     const std::vector<OsUsbFind> known = m_attached->Entries();
+    m_waiting.clear();  // those that are still there are noted anew
     const auto report = [&](const std::vector<OsUsbFind>& these, const std::vector<OsUsbFind>& those,
                             EOSUSBMONITORACTION action) {
         for (const OsUsbFind& one : these) {
@@ -329,7 +343,35 @@ bool COsLinuxUdevadm::CompleteFromModel(OsUsbFind& event)
             *model->szSerialNumber = 0;
     }
     m_posdevicelistDeviceConfig->LinkUnlock();
+    if (!model)
+        NoteWaiting(event);
     return model != nullptr;
+}
+
+// The models' list names the scanner that was attached first, and lets no other of its model through until that has gone.
+void COsLinuxUdevadm::NoteWaiting(const OsUsbFind& event)
+{
+    std::erase_if(m_waiting, [&event](const OsUsbFind& one) {
+        return UdevIsSameModel(one, event) && !OsUsbSerialNumbersDiffer(one.szSerialNumber, event.szSerialNumber);
+    });
+    const bool known =
+        m_posdevicelistDeviceConfig->FindAndLock(__func__, OS_UNIT, __LINE__, &event, /*loose=*/true, /*idsonly=*/true);
+    m_posdevicelistDeviceConfig->LinkUnlock();
+    if (known && event.eosusbmonitoraction == OS_USBMONITORACTION_ADD)
+        m_waiting.push_back(event);
+}
+
+std::optional<OsUsbFind> COsLinuxUdevadm::TakeWaiting(const OsUsbFind& gone)
+{
+    const auto waiting =
+        std::ranges::find_if(m_waiting, [&gone](const OsUsbFind& one) { return UdevIsSameModel(one, gone); });
+    if (waiting == m_waiting.end())
+        return std::nullopt;
+    OsUsbFind next = *waiting;
+    m_waiting.erase(waiting);
+    next.eosusbmonitoraction = OS_USBMONITORACTION_ADD;
+    next.eosusbwire = OS_USBWIRE_USB;
+    return CompleteFromModel(next) ? std::optional(next) : std::nullopt;
 }
 
 bool COsLinuxUdevadm::ParseLineNic(OsUsbFind* event, const char* line)

@@ -38,6 +38,8 @@ private:
     void Report(OsUsbFind& event);
     bool Track(const OsUsbFind& event);
     bool CompleteFromModel(OsUsbFind& event);
+    void NoteWaiting(const OsUsbFind& event);
+    std::optional<OsUsbFind> TakeWaiting(const OsUsbFind& gone);  // the arrival of the next one
 
     COsDeviceList* const m_posdevicelistDeviceConfig;
     COsDeviceList* m_attached = nullptr;
@@ -46,6 +48,7 @@ private:
     COsThread m_child;
     COsThread m_reader;
     bool m_inblock = false;
+    std::vector<OsUsbFind> m_waiting;  // attached, but not reported while another one of the model is there
 
     std::mutex m_reporting;  // over an event, from its match with the models to the end of its callback
     std::condition_variable m_listening;

@@ -73,10 +73,14 @@ void Machine::WriteList()
         throw std::runtime_error("can't write " + m_options.list + ": " + strerror(errno));
 }
 
-void Machine::AddTwin(const std::string& serial)
+void Machine::Twin(const std::string& serial)
 {
     const std::lock_guard lock(m_lock);
-    if (m_cable)
+    if (!m_cable)
+        return;
+    if (serial.empty())
+        m_cable->Device().RemoveTwins();
+    else
         m_cable->Device().AddTwin(serial);
 }
 

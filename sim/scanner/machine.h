@@ -22,7 +22,7 @@ public:
 
     // wire: "usb", "net", or empty for all that it has.
     void Connect(std::string_view wire, bool plugged);
-    void AddTwin(const std::string& serial);
+    void Twin(const std::string& serial);  // without one they go
     std::string UsbFolder() const { return m_cable ? m_cable->Device().Folder() : ""; }
     void SpoilEchoes(int times);
     // Where a pipe's unasked messages go: to the lock's owner, else to the best wire that is up.

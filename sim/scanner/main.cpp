@@ -7,7 +7,7 @@
 // "ok", or "bad" when it isn't one of these; pipes.h has the names of the pipes.
 //
 //     unplug [usb|net]      the USB device goes, the ports and their connections close; and "plug"
-//     twin 10000002         a second USB device, which only answers for its descriptors
+//     twin 10000002         a second USB device, which only answers for its descriptors; without a number the twins go
 //     lock busy 2           the next two lock tasks get that answer; also waking, notowner, and close for none
 //     echo 1                the next connection gets a wrong echo
 //     send mgrin 48690a     a message; on lockin it takes the place of the next lock task's reply
@@ -131,7 +131,7 @@ constexpr struct {
 } kLines[] = {
     {"plug", [](Machine& machine, Words& words) { machine.Connect(words.Word(), /*plugged=*/true); }},
     {"unplug", [](Machine& machine, Words& words) { machine.Connect(words.Word(), /*plugged=*/false); }},
-    {"twin", [](Machine& machine, Words& words) { machine.AddTwin(words.Word()); }},
+    {"twin", [](Machine& machine, Words& words) { machine.Twin(words.Word()); }},
     {"lock", LockLine},
     {"echo", [](Machine& machine, Words& words) { machine.SpoilEchoes(words.Number()); }},
     {"send", SendLine<true>},

@@ -432,6 +432,7 @@ public:
     std::list<UsbNode> nodes;  // the test bed's thread uses them until it has ended
     std::unique_ptr<UMockdevTestbed, UsbUnref> testbed{umockdev_testbed_new()};
     UsbNode* plugged = nullptr;
+    std::vector<UsbNode*> twins;
     UsbListeners listeners{UsbFolder(testbed.get())};
 };
 
@@ -471,5 +472,12 @@ void UsbDevice::Unplug()
 
 void UsbDevice::AddTwin(const std::string& serial)
 {
-    m_impl->Add(serial, nullptr);
+    m_impl->twins.push_back(&m_impl->Add(serial, nullptr));
+}
+
+void UsbDevice::RemoveTwins()
+{
+    const std::lock_guard lock(m_impl->listeners.lock);
+    for (UsbNode* const twin : std::exchange(m_impl->twins, {}))
+        twin->Remove();
 }

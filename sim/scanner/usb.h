@@ -42,6 +42,7 @@ public:
     void Unplug();                         // only while plugged; its clients need no Gone
     // A second device of the model, which only answers for its descriptors.
     void AddTwin(const std::string& serial);
+    void RemoveTwins();
 
 private:
     class Impl;

@@ -80,7 +80,7 @@ protected:
 
 TEST_F(Caches, TheBestWireOfAScannerWatchesItsButtons)
 {
-    New(CacheDevice("staticip"));
+    COsMonitorCache* staticip = New(CacheDevice("staticip"));
     COsMonitorCache* wifi = New(CacheDevice("wifi"));
     EXPECT_THAT(Elected(), ElementsAre(OS_USBWIRE_WIFI));
     COsMonitorCache* usb = New(CacheDevice("usb"));
@@ -97,6 +97,8 @@ TEST_F(Caches, TheBestWireOfAScannerWatchesItsButtons)
     EXPECT_THAT(Elected(), ElementsAre(OS_USBWIRE_STATICIP));
     New(CacheDevice("usb", "10000001", "0x2000"));
     EXPECT_THAT(Elected(), ElementsAre(OS_USBWIRE_STATICIP, OS_USBWIRE_USB));
+    m_caches.Delete(&staticip);
+    EXPECT_THAT(Elected(), ElementsAre(OS_USBWIRE_ETHER, OS_USBWIRE_USB)) << "another scanner of the model";
 }
 
 TEST_F(Caches, KnowTheirScannerInAList)

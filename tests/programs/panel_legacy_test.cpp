@@ -76,6 +76,26 @@ TEST_F(LegacyPanel, GetsEachLayoutAndStartsPrograms)
     EXPECT_THAT(Logs(), Not(HasSubstr("471108")));
 }
 
+TEST_F(LegacyPanel, WorksOnWhenOneOfTwoScannersOfItsModelLeaves)
+{
+    UseLegacyModel();
+    mkfifo(kPanel.c_str(), 0);
+    chmod(kPanel.c_str(), 0666);
+    setenv("ZOR_SIMPANEL", kPanel.c_str(), 1);
+    StartScanner({"--usb", "--unplugged"});
+    ASSERT_EQ(StartService()->Stop(SIGTERM), 0);  // the first one starts afresh for its filter
+    const Running service = StartService();
+    for (const char* const line : {"plug", "twin 10000002"}) {
+        std::filesystem::remove(kEvents);
+        Tell(line);
+        ASSERT_TRUE(WaitForText(kEvents, R"("Event":"monitoring")")) << line;
+    }
+    Tell("unplug");
+    ASSERT_TRUE(OsTestWaitUntil([] { return Read(kPnpList).find("10000001") == std::string::npos; }));
+    Touch("button 1");
+    EXPECT_TRUE(OsTestWaitUntil([&] { return Starts() == 1; }));
+}
+
 TEST_F(LegacyPanel, IsAskedAgainWhileItIsBusyAndMayThrow)
 {
     UseLegacyModel();

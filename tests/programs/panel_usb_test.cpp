@@ -145,6 +145,18 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
     EXPECT_EQ(Tell("registration"), "\n");
 }
 
+TEST_F(UsbPanel, WorksOnTheNextScannerOfTheModelOnceTheFirstHasGone)
+{
+    StartScanner({"--usb", "--unplugged"});
+    Tell("twin 10000002");
+    ASSERT_EQ(StartService()->Stop(SIGTERM), 0);  // the first one starts afresh for its filter
+    m_service = StartService();
+    ASSERT_TRUE(WaitForText(kPnpList, "10000002"));
+    Tell("plug");
+    ASSERT_TRUE(PollsAfter([&] { Tell("twin"); }));
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 // The next start of the monitoring comes with the next look, after ten seconds.
 TEST_F(UsbPanel, BeginsWhenTheApplicationThatHeldTheScannerHasEnded)
 {
