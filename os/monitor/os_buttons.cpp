@@ -60,6 +60,11 @@ std::string OsButtonsPath(const std::string& entry, const char* element)
     return path.c_str();
 }
 
+bool OsButtonsAreWhole(std::string_view text)
+{
+    return OsUsbHas(text, "</ocpbuttons");
+}
+
 bool OsButtonsHaveProgram(std::string_view text)
 {
     return std::ranges::any_of(OsUsbElements(text, "program"), [](std::string_view element) {

@@ -17,6 +17,7 @@ std::string OsButtonsFind(std::string_view text, std::string_view number);
 // An entry's <program> or <owner>, with '/' between the components.
 std::string OsButtonsPath(const std::string& entry, const char* element);
 
+bool OsButtonsAreWhole(std::string_view text);        // else somebody may be writing them, piece by piece
 bool OsButtonsHaveProgram(std::string_view text);     // one that exists
 bool OsButtonsHaveValidEntry(std::string_view text);  // its program exists, and its owner unless that is "any"
 // An entry whose program or owner is gone keeps only its number.

@@ -26,6 +26,8 @@ std::string LayoutCommand(std::string buttons)
 // Takes what no longer works out of the text and its file. The text that the file has afterwards; empty when it is gone.
 std::string LayoutTidy(const std::string& path, std::string& text)
 {
+    if (!OsButtonsAreWhole(text))
+        return text;
     const std::string former = std::exchange(text, OsButtonsWithoutStale(text));
     if (!OsButtonsHaveValidEntry(text)) {
         if (const EOSSTS deleted = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE))

@@ -74,7 +74,8 @@ EOSSTS ApiReadButtons(const std::string& path, std::string& text)
 {
     const EOSSTS read = OsButtonsRead(path, kApiButtonsLockMs, text);
     if (read == OS_STS_SUCCESS && !OsButtonsHaveProgram(text)) {
-        COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
+        if (OsButtonsAreWhole(text))
+            COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
         text.clear();
     }
     return read;
