@@ -244,15 +244,19 @@ bool COsUsbHttp::WatchButtons(COsFile& watch)
     const std::string names = name + ";" + name.substr(0, name.rfind('.')) + ".pifilterset";
     return watch.MonitorStart("COsUsbHttp::MonitorStart(.buttons/.pifilterset)",
                               std::string(OsCfgFolderOf(m_pod->paths.buttons)).c_str(), names.c_str(), UpdateOcpLaunchpad,
-                              this, OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN) == OS_STS_SUCCESS;
+                              this,
+                              OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN | OS_FILEMONITOR_DELETED) == OS_STS_SUCCESS;
 }
 
 EOSSTS COsUsbHttp::UpdateOcpLaunchpad(void* monitor)
 {
     bool starting = false;
     void* channel = nullptr;
-    static_cast<COsFile*>(monitor)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &channel, nullptr);
-    if (channel && !starting)
+    OsFileMonitorEvent change = {};
+    static_cast<COsFile*>(monitor)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &channel, &change);
+    const bool pairingends =
+        change.u32Event == OS_FILEMONITOR_DELETED && COsString::StrEndsWith(change.szName, ".pifilterset");
+    if (channel && !starting && !pairingends)
         static_cast<COsUsbHttp*>(channel)->UpdateOcp(/*cancel=*/true);
     return OS_STS_SUCCESS;
 }

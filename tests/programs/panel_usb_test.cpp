@@ -145,6 +145,23 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
     EXPECT_EQ(Tell("registration"), "\n");
 }
 
+TEST_F(UsbPanel, LeavesTheScannerAloneOnceNoButtonIsBound)
+{
+    constexpr int kBeforeTheNextLookMs = 5000;
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const auto unbind = [&] {
+        std::filesystem::remove(kButtons);
+        return OsTestWaitUntil([&] { return Tell("registration") == "\n"; }, kBeforeTheNextLookMs);
+    };
+    const std::string buttons = Read(kButtons);
+    EXPECT_TRUE(unbind());
+    Write(kButtons, buttons);
+    ASSERT_TRUE(WaitForRegistration());
+    EXPECT_TRUE(unbind());
+    std::string output;
+    EXPECT_EQ(Run(kUser, {kScanPages, kDriver, "--out", "/tmp/pages"}, &output), 0) << output;
+}
+
 TEST_F(UsbPanel, WorksOnTheNextScannerOfTheModelOnceTheFirstHasGone)
 {
     StartScanner({"--usb", "--unplugged"});
