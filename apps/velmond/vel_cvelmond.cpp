@@ -2,7 +2,9 @@
 
 #include "apps/velmond/vel_cvelmond.h"
 
+#include <fcntl.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -31,6 +33,16 @@ void KeepHeapSmall()
     mallopt(M_MMAP_THRESHOLD, kOwnPagesFrom);
     mallopt(M_ARENA_MAX, 1);
 }
+
+// Who starts us may have closed them. Then what a library prints would go into a file or a pipe of ours.
+void OpenStandardStreams()
+{
+    int stream;
+    while ((stream = open("/dev/null", O_RDWR)) >= 0 && stream <= STDERR_FILENO) {
+    }
+    close(stream);
+}
+
 char s_szUsername[128];
 
 // clang-format off
@@ -123,6 +135,7 @@ int VelMain(int argc, const char** argv)
 {
     constexpr int kNoProgramObject = 10;
     KeepHeapSmall();
+    OpenStandardStreams();
     CDesktopMode::CatchSignals();
     if (!*COsCfg::GetUsername())
         return kAppSuccess;

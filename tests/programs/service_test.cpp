@@ -53,6 +53,8 @@ TEST_F(Service, EndsOnASignalWhileNobodyAnswersWhetherTheSessionLives)
 
 TEST_F(Service, EndsWithoutALibraryThatHangs)
 {
+    // Its thread is still there at the end.
+    setenv("TSAN_OPTIONS", (std::string(getenv("TSAN_OPTIONS")) + " report_thread_leaks=0").c_str(), 1);
     Write(kScript, "takes service.monitorend 1000000\n", kRoot, 0666);
     EXPECT_EQ(StartService()->Stop(SIGTERM), 0);
     Write(kScript, "", kRoot, 0666);
@@ -87,6 +89,14 @@ TEST_F(Service, ReloadsForEachChangeOfAFilterAndEndsWithTheLast)
     // A reload that is asked for meanwhile doesn't take the stop back.
     kill(service->Pid(), SIGTERM);
     EXPECT_TRUE(OsTestWaitUntil([&] { return pair(0), service->Wait(0) == 0; }));
+}
+
+TEST_F(Service, HasStandardStreamsAlsoWhenItsStarterHasNone)
+{
+    const Running service = Start(kUser, {"sh", "-c", "exec " + kService + " -d <&- >&- 2>&-"});
+    ASSERT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+    for (const char* const stream : {"0", "1", "2"})
+        EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(service->Pid()) + "/fd/" + stream), "/dev/null");
 }
 
 TEST_F(Service, IsStartedOnceByThoseWhoNeedIt)
