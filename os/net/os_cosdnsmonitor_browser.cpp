@@ -23,7 +23,7 @@ constexpr int kBrowserReapMs = 1000;
 constexpr size_t kBrowserLineBytes = 1024;
 constexpr uint32_t kBrowserTtl = 120000;
 
-enum BrowserField { kBrowserName = 3, kBrowserAddress = 7, kBrowserText = 9 };
+enum BrowserField { kBrowserAdapter = 1, kBrowserName = 3, kBrowserAddress = 7, kBrowserText = 9 };
 
 // The text is the whole rest of the line: the browser doesn't escape a ';' in it.
 std::vector<std::string> BrowserFields(std::string_view line)
@@ -104,6 +104,7 @@ void COsDnsMonitorImpl::ProbeDnssd(COsThread& thread)
 
 bool COsDnsMonitorImpl::LaunchBrowser()
 {
+    AddLine("");
     if (m_browser.Spawn(OS_SPAWNFLAGS_STDIO, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", kBrowserProgram, "-v",
                         "--resolve", "--parsable", "-d", "local", "_scanner._tcp", nullptr) == OS_STS_SUCCESS)
         return true;
@@ -119,13 +120,18 @@ bool COsDnsMonitorImpl::ReadBrowser()
         unsigned long length = 0;
         if (const EOSSTS status = m_browser.SpawnReadLine(line, sizeof line, &length, -1))
             return status != OS_STS_CANCEL;
-        {
-            const std::lock_guard whole(m_linesLock);
-            m_lines.emplace_back(line, line + length);
-        }
-        m_lineThread.SetEvent(1);
+        AddLine({line, line + length});
     }
     return false;
+}
+
+void COsDnsMonitorImpl::AddLine(const std::string& line)
+{
+    {
+        const std::lock_guard whole(m_linesLock);
+        m_lines.push_back(line);
+    }
+    m_lineThread.SetEvent(1);
 }
 
 // ---- The line thread ----
@@ -139,6 +145,10 @@ void COsDnsMonitorImpl::PopenDataLinux(COsThread& thread)
             lines.swap(m_lines);
         }
         for (const std::string& line : lines) {
+            // A new browser names every adapter anew.
+            if (line.empty())
+                for (DnsPendingService& slot : m_pending)
+                    slot.adapters.clear();
             OsUsbFind entry{};
             if (m_stop || !ParseLineAvahi(&entry, line.c_str()) || entry.eosusbmonitoraction == OS_USBMONITORACTION_NONE)
                 continue;
@@ -185,17 +195,20 @@ bool COsDnsMonitorImpl::ParseLineAvahi(OsUsbFind* entry, const char* line)
     if (fields.size() <= kBrowserName || fields[kBrowserName].empty())
         return false;
     if (*line == '+' || *line == '-')
-        return ParseEvent(*line == '+', fields[kBrowserName], *entry);
+        return ParseEvent(*line == '+', fields[kBrowserAdapter], fields[kBrowserName], *entry);
     return *line == '=' && ParseResolved(fields, *entry);
 }
 
-bool COsDnsMonitorImpl::ParseEvent(bool arrives, const std::string& name, OsUsbFind& entry)
+bool COsDnsMonitorImpl::ParseEvent(bool arrives, const std::string& adapter, const std::string& name, OsUsbFind& entry)
 {
     for (DnsPendingService& gone : m_pending)
         if (gone.entry.eosusbmonitoraction == OS_USBMONITORACTION_REMOVE)
             gone = {};
     DnsPendingService* const known = BrowserFindSlot(m_pending, name);
     if (!arrives && known) {
+        known->adapters.erase(adapter);
+        if (!known->adapters.empty())
+            return false;
         known->entry.eosusbmonitoraction = OS_USBMONITORACTION_REMOVE;
         BrowserSetMdnsName(known->entry);
         entry = known->entry;
@@ -205,8 +218,11 @@ bool COsDnsMonitorImpl::ParseEvent(bool arrives, const std::string& name, OsUsbF
     // Another adapter or a new browser names it again: what was reported is no news, what wasn't stays due.
     const bool due = known && known->entry.eosusbmonitoraction == OS_USBMONITORACTION_ADD && !known->reported;
     DnsPendingService* const slot = known ? known : BrowserFindSlot(m_pending, "");
-    if (arrives && slot && !due) {
-        *slot = {};
+    if (!arrives || !slot)
+        return false;
+    slot->adapters.insert(adapter);
+    if (!due) {
+        *slot = {.adapters = std::move(slot->adapters)};
         COsString::SStrCpy(slot->entry.szHostName, sizeof slot->entry.szHostName, name.c_str());
         slot->entry.eosusbmonitoraction = known ? OS_USBMONITORACTION_NONE : OS_USBMONITORACTION_ADD;
     }

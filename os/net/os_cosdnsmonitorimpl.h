@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,7 @@
 struct DnsPendingService {
     OsUsbFind entry;
     bool reported;
+    std::set<std::string> adapters;  // that see it
 };
 
 class COsDnsMonitorImpl {
@@ -78,8 +80,9 @@ private:
     void ProbeDnssd(COsThread& thread);
     bool LaunchBrowser();
     bool ReadBrowser();
+    void AddLine(const std::string& line);  // empty: a new browser begins
     void PopenDataLinux(COsThread& thread);
-    bool ParseEvent(bool arrives, const std::string& name, OsUsbFind& entry);
+    bool ParseEvent(bool arrives, const std::string& adapter, const std::string& name, OsUsbFind& entry);
     bool ParseResolved(const std::vector<std::string>& fields, OsUsbFind& entry);
     void ServiceArrived(const OsUsbFind& entry);
     void ServiceLeft(const OsUsbFind& entry);

@@ -52,7 +52,7 @@ protected:
 TEST_F(Discovery, HearsOfAScannerOnceOnTwoAdapters)
 {
     m_network.AddAdapter();
-    ComesAndGoesOnce([] {});
+    ComesAndGoesOnce([] { OsTestNetwork::Run("ip link set enscan0 down"); });  // the other one still sees it
 }
 
 TEST_F(Discovery, OutlivesItsBrowser)
@@ -100,6 +100,8 @@ TEST_F(Discovery, FollowsTheBrowsersLines)
     const std::map<char, std::string> lines = {
         {'+', "+;eth0;IPv4;Scan;_scanner._tcp;local\n"},
         {'-', "-;eth0;IPv4;SCAN;_scanner._tcp;local\n"},
+        {'w', "+;wlan0;IPv4;Scan;_scanner._tcp;local\n"},
+        {'x', "-;wlan0;IPv4;Scan;_scanner._tcp;local\n"},
         {'=', "=;eth0;IPv4;scan" + resolved + " \"lockportin=1\"\n"},
         {'6', "=;eth0;IPv6;Scan" + resolved + " \"lockportin=1\"\n"},
         {'i', "=;eth0;IPv4;Scan" + resolved + " \"LOCKPORTIN=1\"\n"},
@@ -107,8 +109,8 @@ TEST_F(Discovery, FollowsTheBrowsersLines)
         {'v', "Server version: avahi 0.8; Host name: vm.local\n"},
     };
     const char* const cases[][2] = {
-        {"v+6=-+=", "...AR.A"}, {"++==--", "..A.R."}, {"+=+=--", ".A..R."}, {"+=+-", ".A.R"},
-        {"+i=-", "...."},       {"+c=-", "...."},     {"=-", ".."},
+        {"v+6=-+=", "...AR.A"}, {"++==--", "..A.R."}, {"+=+=--", ".A..R."}, {"+=+-", ".A.R"},       {"+i=-", "...."},
+        {"+c=-", "...."},       {"=-", ".."},         {"+w=-x", "..A.R"},   {"+=wx-+=", ".A..R.A"},
     };
     for (const auto& [said, reported] : cases) {
         const auto monitor = std::make_unique<COsDnsMonitorImpl>(&m_models, nullptr);
