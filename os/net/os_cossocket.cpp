@@ -530,6 +530,12 @@ void COsSocket::CancelSelect()
         m_possocketimpl->Cancel();
 }
 
+void COsSocket::ForgetCancel()
+{
+    OS_FORWARD(m_possocketimpl, );
+    m_possocketimpl->ForgetCancel();
+}
+
 EOSSTS COsSocket::Close(bool a_blGraceful)
 {
     OS_FORWARD(m_possocketimpl, OS_STS_FAIL);

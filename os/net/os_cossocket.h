@@ -83,6 +83,7 @@ public:
     EOSSTS GetBufferSizes(size_t* a_psizetSend, size_t* a_psizetReceive);
     void LimitUnsent(size_t bytes);  // TCP: a write takes nothing while so much waits for the peer, whatever the buffers
     void CancelSelect();             // from any thread: ends the current wait, or the next one
+    void ForgetCancel();             // the next one goes on after all
     EOSSTS Close(bool a_blGraceful);
 
     void MonitorChildProcess(unsigned long a_ulPid);  // its end ends message-queue reads

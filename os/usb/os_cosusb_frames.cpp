@@ -188,6 +188,7 @@ EOSSTS COsUsbImpl::ReadFramed(const OsUsbRequest& request, EOSUSBPIPE pipe, unsi
     if (pipe == OS_USBPIPE_LOCKIN && !m_pod->m_sockets.Get(pipe) && m_pod->m_blUnlockSent.exchange(false))
         return FramesAlreadyDisconnected();
 
+    m_pod->m_sockets.ForgetCancel(pipe);
     const EOSSTS status = Attempts(pipe, [&] { return ReadAttempt(request, pipe, returned); });
     if (status != OS_STS_SUCCESS) {
         FramesLogFailedRead(pipe, status, m_pod->m_alTimeout[pipe]);

@@ -108,6 +108,7 @@ EOSSTS COsUsbImpl::ArmInterruptThread(const OsUsbRequest& request)
     if (pod.m_posthreadInterrupt && !pod.m_blInterruptEnded) {
         if (pod.m_posusblink)
             pod.m_posusblink->transfers.TakeCancelRequest(OS_USBPIPE_INTERRUPT);
+        pod.m_sockets.ForgetCancel(OS_USBPIPE_INTERRUPT);
         pod.m_osusbinterrupt = {sizeof(OsUsbInterrupt), m_posusb,        OS_USBPIPE_INTERRUPT, request.pu8Command,
                                 request.ulCommand,      request.pu8Data, request.ulData};
         pod.m_blInterruptPending = true;

@@ -140,6 +140,13 @@ void OsUsbSockets::Free()
         Put(static_cast<EOSUSBPIPE>(pipe), nullptr);
 }
 
+void OsUsbSockets::ForgetCancel(EOSUSBPIPE pipe)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_slots[pipe])
+        m_slots[pipe]->socket.ForgetCancel();
+}
+
 void OsUsbSockets::CancelUsed()
 {
     const std::lock_guard lock(m_mutex);

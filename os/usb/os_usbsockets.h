@@ -58,6 +58,8 @@ public:
     std::vector<EOSUSBPIPE> Order() const;
     void Free();        // empties every slot
     void CancelUsed();  // ends the waits on the sockets that somebody uses now
+    // Takes back a cancel that nobody was there to hear. One that comes with the freeing of the socket holds.
+    void ForgetCancel(EOSUSBPIPE pipe);
 
 private:
     mutable std::mutex m_mutex;

@@ -88,6 +88,18 @@ TEST_F(Frames, ABadHeaderOrACancelLosesTheConnectionUntilTheNextTransfer)
     EXPECT_THAT(m_client.Changes(), ElementsAre(2, 1, 2, 1, 2, 1));
 }
 
+TEST_F(Frames, ACancelEndsNoLaterRead)
+{
+    m_client.Do(OS_USBIOCTL_CANCELIOBULKIN);
+    m_client.Do(OS_USBIOCTL_CANCELIOINTERRUPT);
+    m_scanner.Do("send bulkin 41");
+    EXPECT_THAT(m_client.Read(OS_USBIOCTL_BULKIN, 30), FieldsAre(OS_STS_SUCCESS, "A"));
+    ASSERT_EQ(Arm(m_client), OS_STS_SUCCESS);
+    m_scanner.Do("send interrupt 42");
+    EXPECT_THAT(m_client.Interrupts(1), ElementsAre("B"));
+    EXPECT_THAT(m_client.Changes(), ElementsAre());
+}
+
 TEST_F(Frames, ARetryRecordTriesAgainOnANewConnection)
 {
     int32_t record[2] = {3, 0};
