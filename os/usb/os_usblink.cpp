@@ -97,7 +97,8 @@ void OsUsbTransfers::End(EOSSTS reason, const std::function<void()>& meanwhile)
     lock.unlock();
     Abort(reason);
     lock.lock();
-    m_changed.wait_for(lock, kLinkCancelTime, [this] { return std::ranges::none_of(m_pipes, &Pipe::underway); });
+    m_changed.wait_until(lock, m_abortTime + kLinkCancelTime,
+                         [this] { return std::ranges::none_of(m_pipes, &Pipe::underway); });
     lock.unlock();
     meanwhile();
 
@@ -280,6 +281,7 @@ void OsUsbTransfers::Abort(EOSSTS reason)
         if (!pipe.busy || pipe.aborted != OS_STS_SUCCESS)
             continue;
         pipe.aborted = reason;
+        m_abortTime = std::chrono::steady_clock::now();
         if (!pipe.underway)
             continue;
         lock.unlock();

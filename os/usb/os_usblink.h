@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -63,6 +64,7 @@ private:
     std::condition_variable m_changed;
     std::array<Pipe, OS_USBPIPE_LAST + 1> m_pipes;
     std::atomic<unsigned long> m_chunk = 0;
+    std::chrono::steady_clock::time_point m_abortTime;  // of the last transfer that was ended
     bool m_begun = false;
     bool m_lost = false;
 };

@@ -27,6 +27,10 @@ constexpr int kExchangePingFactor = 10;
 constexpr long kExchangeWakingGrace = 3;   // counts beyond the scanner's own maximum
 constexpr int kExchangeWakingStalls = 30;  // passes in which its count doesn't rise
 
+// For an unlock over USB, which nothing can call off.
+constexpr int kExchangeUnlockWriteMs = 3000;  // of three tries
+constexpr int kExchangeUnlockReadMs = 10000;
+
 // The elements of a reply that name a port.
 constexpr OsUsbLookup kExchangePorts[] = {
     {"bulkin", OS_USBPIPE_BULKIN},         {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT},
@@ -188,10 +192,12 @@ EOSSTS OsUsbLockExchange::ConnectDataPipes()
 // ---- The task and its reply ----
 
 // A read fills the text up to its size, and cuts it at what came.
-EOSSTS OsUsbLockExchange::Transfer(EOSUSBIOCTL operation, std::string& text, bool noreconnect)
+EOSSTS OsUsbLockExchange::Transfer(EOSUSBIOCTL operation, std::string& text, bool noreconnect, unsigned timeout)
 {
-    const OsUsbRequest request = {
-        .eosusbioctl = operation, .pu8Data = reinterpret_cast<unsigned char*>(text.data()), .ulData = text.size()};
+    const OsUsbRequest request = {.eosusbioctl = operation,
+                                  .pu8Data = reinterpret_cast<unsigned char*>(text.data()),
+                                  .ulData = text.size(),
+                                  .uTimeout = timeout};
     unsigned long count = 0;
     const EOSSTS status =
         m_network ? m_transport.IoctlSocket(request, &count, noreconnect) : m_transport.Ioctl(request, &count);
@@ -339,6 +345,15 @@ EOSSTS OsUsbLockExchange::StepBack(EOSSTS status)
 
 // ---- Giving it back. What fails here is only logged: the scanner frees a lock whose owner is gone ----
 
+// A time-out for USB that is no longer than the pipe's own. Network pipes keep theirs.
+unsigned OsUsbLockExchange::AtMost(EOSUSBPIPE pipe, int ms) const
+{
+    if (m_network)
+        return 0;
+    const int own = m_pod.m_alTimeout[pipe];
+    return own > 0 ? std::min(own, ms) : ms;
+}
+
 void OsUsbLockExchange::Unlock()
 {
     if (m_network ? !m_pod.m_sockets.Get(OS_USBPIPE_LOCKIN) : !m_transport.HasLockInEndpoint())
@@ -354,14 +369,17 @@ void OsUsbLockExchange::Unlock()
     if (!m_network && !IsOrdinaryMode())
         return;
 
-    const EOSSTS sent = Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/false);
+    const EOSSTS sent =
+        Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKOUT, kExchangeUnlockWriteMs));
     if (sent != OS_STS_SUCCESS)
         OsLogError("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", sent);
     if (!IsOrdinaryMode())
         return;
     if (sent == OS_STS_SUCCESS) {
         std::string reply(kExchangeUnlockReply, '\0');
-        if (const EOSSTS read = Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/false); read != OS_STS_SUCCESS)
+        const EOSSTS read =
+            Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKIN, kExchangeUnlockReadMs));
+        if (read != OS_STS_SUCCESS)
             OsLogError("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner, but we're going to keep going...%d",
                        read);
         else

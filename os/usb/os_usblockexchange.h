@@ -30,7 +30,8 @@ private:
     bool IsOurScanner(const std::string& reply, OsUsbIds* reported);
     void TakeInquiry(const std::string& reply);
     bool IsOrdinaryMode() const;
-    EOSSTS Transfer(EOSUSBIOCTL operation, std::string& text, bool noreconnect);
+    EOSSTS Transfer(EOSUSBIOCTL operation, std::string& text, bool noreconnect, unsigned timeout = 0);
+    unsigned AtMost(EOSUSBPIPE pipe, int ms) const;
     EOSSTS GiveUp(const char* why, EOSSTS status);
     EOSSTS StepBack(EOSSTS status);
 
