@@ -8,6 +8,7 @@ namespace {
 
 constexpr int kConnectionBusyAttempts = 50;
 constexpr int kConnectionBusyPauseMs = 100;
+constexpr int kConnectionOtherProgramMs = 250;
 
 EOSSTS ConnectionCallbackFailed(EOSSTS status)
 {
@@ -107,6 +108,26 @@ EOSSTS COsUsbImpl::OpenInTurn(OsUsbOpen* open)
         if (!taken || attempt == kConnectionBusyAttempts || !m_turns.Pause(kConnectionBusyPauseMs))
             return status;
     }
+}
+
+// After a try to open the scanner again: whether another program was quicker.
+bool COsUsbImpl::IsTaken()
+{
+    return !IsConnected() && (m_pod->m_blClaimRefused || m_pod->m_blLockFileBusy);
+}
+
+// That program may keep it for long. Waits for its lock file, under no lock, and takes a share in it. False when the calling
+// thread is called off.
+bool COsUsbImpl::AwaitOtherProgram(OsUsbLockFile& share)
+{
+    if (!m_pod->m_posfileDeviceLock || m_pod->m_posfileDeviceLock->m_szLockPath.empty())
+        return false;
+    share.m_szLockPath = m_pod->m_posfileDeviceLock->m_szLockPath;
+    EOSSTS status;
+    while ((status = share.TryLock("devicelock.return")) == OS_STS_BUSY)
+        if (!m_turns.Pause(kConnectionOtherProgramMs))
+            return false;
+    return status == OS_STS_SUCCESS;
 }
 
 // Under m_vpvLockConnection. The transfers end first: who holds the device lock may be waiting for one.

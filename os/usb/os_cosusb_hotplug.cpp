@@ -12,8 +12,8 @@ bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
     const OsUsbOperation running(m_turns);
     if (!running)
         return false;
-    const OsUsbHold connection(m_vpvLockConnection);
-    if (!connection || m_turns.IsCalledOff())
+    std::optional<OsUsbHold> connection(std::in_place, m_vpvLockConnection);
+    if (!*connection || m_turns.IsCalledOff())
         return false;
     if (!m_pod->m_lIsOpen)
         return true;
@@ -28,12 +28,21 @@ bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
     if (!m_pod->m_lIsOpen)
         return true;  // the owner has closed from his callback
-    if (event.kind == OsUsbPlugEvent::kArrived && !IsConnected() && IsOwnScanner(*link.port, event.device)) {
-        SetUsbDevice(link.port->Choose(event.device));
-        OsLogError("!!! Device has been added...%p", reinterpret_cast<void*>(event.device));
-        Reconnect(/*iofailure=*/false);
+    if (event.kind != OsUsbPlugEvent::kArrived || IsConnected() || !IsOwnScanner(*link.port, event.device))
+        return true;
+    SetUsbDevice(link.port->Choose(event.device));
+    OsLogError("!!! Device has been added...%p", reinterpret_cast<void*>(event.device));
+    Reconnect(/*iofailure=*/false);
+    if (!IsTaken())
+        return true;
+
+    connection.reset();
+    if (OsUsbLockFile share; AwaitOtherProgram(share)) {
+        connection.emplace(m_vpvLockConnection);
+        if (*connection && m_pod->m_lIsOpen && !IsConnected())
+            Reconnect(/*iofailure=*/false);
     }
-    return true;
+    return !m_turns.IsCalledOff();
 }
 
 // Another one of the model isn't: the lock and the owner's data go by the serial number.

@@ -80,6 +80,7 @@ EOSSTS COsUsbImpl::LockFile(int ms)
 
     if (ms == 0 || !IsConnected()) {
         const EOSSTS status = file.TryLock("devicelock.once");
+        m_pod->m_blLockFileBusy = status == OS_STS_BUSY;
         OsLogDebug("usbpnp>>> COsUsbImpl::DeviceLock: filelock once             lock...%d", status);
         return status;
     }
@@ -91,6 +92,7 @@ EOSSTS COsUsbImpl::LockFile(int ms)
         if (!IsConnected())
             return OS_STS_FAIL;
         const EOSSTS status = file.TryLock("devicelock.timed");
+        m_pod->m_blLockFileBusy = status == OS_STS_BUSY;
         OsLogDebug("usbpnp>>> COsUsbImpl::DeviceLock: filelock timed            lock...%d", status);
         if (status != OS_STS_BUSY)
             return status;

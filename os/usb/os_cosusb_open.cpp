@@ -244,7 +244,7 @@ EOSSTS COsUsbImpl::OpenAndDeviceLock(OsUsbOpen* open)
     const bool reopen = pod.m_lIsOpen;
     bool locked = false;
     pod.m_blDisableOsUsbSetConnection = true;
-    const EOSSTS status = OpenUsbInSteps(open ? open->i32LockTime : 0, locked);
+    const EOSSTS status = OpenUsbInSteps(open ? open->i32LockTime : 0, reopen ? 1 : kOpenLockAttempts, locked);
     if (status != OS_STS_SUCCESS)
         UnwindUsbOpen(reopen, locked);
     pod.m_blDisableOsUsbSetConnection = false;
@@ -252,12 +252,12 @@ EOSSTS COsUsbImpl::OpenAndDeviceLock(OsUsbOpen* open)
 }
 
 // A scanner with lock pipes can be locked only when it is open. Any other is locked before it is touched.
-EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, bool& locked)
+EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
 {
     OsUsbPod& pod = *m_pod;
     const bool locks = !pod.m_oOsUsbOpen.u8NoDeviceLock;
     if (locks && !pod.m_blLockEndpoint) {
-        if (const EOSSTS status = LockForUsbOpen(lockms, kOpenLockAttempts))
+        if (const EOSSTS status = LockForUsbOpen(lockms, attempts))
             return status;
         locked = true;
     }

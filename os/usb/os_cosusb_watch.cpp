@@ -60,28 +60,36 @@ void COsUsbImpl::StopPnpListWatch()
 EOSSTS COsUsbImpl::MonitorPnpList(COsFile* file)
 {
     const OsUsbOperation running(m_turns);
-    if (!running || !m_pod->m_posusbprobe || !m_posusbinfo)
-        return OS_STS_SUCCESS;
+    if (OsUsbLockFile share; running && !FollowPnpList(file) && AwaitOtherProgram(share))
+        FollowPnpList(file);
+    return OS_STS_SUCCESS;
+}
+
+// False when the scanner is there, but taken.
+bool COsUsbImpl::FollowPnpList(COsFile* file)
+{
+    if (!m_pod->m_posusbprobe || !m_posusbinfo)
+        return true;
     OsUsbFind listed{};
     const bool online = m_pod->m_posusbprobe->Online(&listed, file);
     const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != Wire();
     if (moved && listed.eosusbwire == OS_USBWIRE_STATICIP && !OsUsbPing(listed.szIpv4, 1, OS_SOCKETTLS_TRY, listed.szFolder))
-        return OS_STS_SUCCESS;
+        return true;
 
     const OsUsbHold held(m_vpvLockConnection);
     if (!held || m_turns.IsCalledOff())
-        return OS_STS_SUCCESS;
+        return true;
     if (moved) {
         if (Reopen(&listed) == OS_STS_SUCCESS)
             Relock();
-        return OS_STS_SUCCESS;
+        return !IsTaken();
     }
     TakeListedNames(listed);
     if (online) {
         Relock();
         const bool unheard = IsConnected() && !OwnerListens();
         if (Reconnect(/*iofailure=*/false, /*listed=*/true) == OS_STS_SUCCESS || unheard)
-            return OS_STS_SUCCESS;
+            return true;
     } else {
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
     }
@@ -90,7 +98,7 @@ EOSSTS COsUsbImpl::MonitorPnpList(COsFile* file)
         m_blRelockPending = true;
         DeviceUnlock(/*force=*/true);
     }
-    return OS_STS_SUCCESS;
+    return !online || !IsTaken();
 }
 
 void COsUsbImpl::TakeListedNames(const OsUsbFind& listed)

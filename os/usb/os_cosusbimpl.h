@@ -168,6 +168,7 @@ struct OsUsbPod {
     // ---- The device lock, under m_vpvLockDevice ----
 
     std::optional<OsUsbLockFile> m_posfileDeviceLock;  // none: a mere monitor, whose device lock is disabled
+    std::atomic<bool> m_blLockFileBusy = false;        // at the last try
     COsFile* m_posfilePingLock = nullptr;
     COsFile* m_posfileLockAux = nullptr;
     COsXmlTask* m_posxmltask = nullptr;  // writes the lock and unlock tasks
@@ -365,12 +366,15 @@ private:
 
     // listed: a list has told of the return, and has told every other program too.
     EOSSTS Reconnect(bool iofailure, bool listed = false);
+    bool IsTaken();
+    bool AwaitOtherProgram(OsUsbLockFile& share);
     EOSSTS OpenAgain(bool iofailure, bool listed);
     EOSSTS OpenInTurn(OsUsbOpen* open);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
     EOSSTS StartPnpListWatch();
+    bool FollowPnpList(COsFile* file);
     void StopPnpListWatch();
     void TakeListedNames(const OsUsbFind& listed);
     void Relock();
@@ -386,7 +390,7 @@ private:
     void HandBackEndToProbe();
     void SetUsbDevice(unsigned long device);
     bool CompleteOpen(OsUsbOpen& open);
-    EOSSTS OpenUsbInSteps(int lockms, bool& locked);
+    EOSSTS OpenUsbInSteps(int lockms, int attempts, bool& locked);
     EOSSTS LockForUsbOpen(int ms, int attempts);
     void UnwindUsbOpen(bool reopen, bool locked);
     static void DropUsbHandle(OsUsbLink& link);

@@ -185,6 +185,23 @@ TEST_P(Bus, AReturnWaitsForWhoeverClaimedTheScannerFirst)
     EXPECT_THAT(other.Changes(2), ElementsAre(kBusGone, kBusBack));
 }
 
+TEST_P(Bus, AReturnWaitsForAnotherProgramHoweverLongItScans)
+{
+    OpenWithInterruptPipe();
+    m_scanner.Do("unplug");
+    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    COsFile other;
+    other.SetLocksOwnedByFile(true);
+    const auto files = OsUsbListing(OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/*.lock"));
+    other.Open(files.at(0).szPath, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    ASSERT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
+    m_scanner.Do("plug");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("<devicelock.return>"); }));
+    EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 1000);
+    other.Unlock(0, 1);
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+}
+
 TEST_P(Bus, OpensTheDeviceOfTheEntry)
 {
     m_scanner.Do("twin 10000002");

@@ -67,15 +67,18 @@ TEST_F(Connection, AReturnWaitsForAnotherProgramThatHeardOfItFirst)
     m_scanner->Do("unplug");
     ASSERT_THAT(m_client->Changes(1), ElementsAre(2));
     COsFile other;
+    other.SetLocksOwnedByFile(true);
     const std::string path = OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/usbfeed100010000001.lock");
     other.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     ASSERT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
     m_scanner->Do("plug");
-    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged(" lock...4"); }));
+    // However long that one keeps it.
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("<devicelock.return>"); }));
+    EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 1000);
     other.Unlock(0, 1);
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
-    EXPECT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
+    EXPECT_EQ(other.Lock(0, 1, 1000, "other"), OS_STS_SUCCESS);
 }
 
 TEST_F(Connection, APowerCutThatNoListTellsIsNoticedAndOutlived)
