@@ -118,7 +118,7 @@ void COsUsbImpl::OpenAuxLock()
 
 bool COsUsbImpl::NeedsResourceLock(bool reconnect)
 {
-    if (m_blSkipPhysicalScannerLock || m_pod->m_blResourceLocked)
+    if (m_blSkipPhysicalScannerLock || m_pod->m_blResourceLocked || m_pod->m_blSimulation)
         return false;
     if (OsUsbIsNetwork(Wire()))
         return HasPipe(OS_USBPIPE_LOCKIN) && (reconnect || !m_pod->m_sockets.Get(OS_USBPIPE_LOCKIN));
