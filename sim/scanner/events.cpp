@@ -8,10 +8,6 @@
 
 std::optional<HttpReply> WebApi::AnswerEvent(const HttpRequest& request, const std::stop_token& stop, Lock& lock)
 {
-    if (Failure& failure = m_failures[request.method]; failure.times > 0) {
-        --failure.times;
-        return failure.status ? std::optional(HttpReply{failure.status}) : std::nullopt;
-    }
     const bool registers = request.method == "POST";
     const std::string pcid = registers ? Between(request.body, "\"PCID\":\"", "\"") : request.Parameter("PCID");
     if (m_settings["UserMode"] == "SINGLE" && !m_owner.empty() && pcid != m_owner)
@@ -82,10 +78,10 @@ void WebApi::SetOwner(const std::string& pcid)
     m_owner = pcid;
 }
 
-void WebApi::Fail(const std::string& method, int status, int times)
+void WebApi::Fail(const std::string& method, std::optional<HttpReply> reply, int times)
 {
     const Lock lock(m_lock);
-    m_failures[method] = {status, times};
+    m_failures[method] = {std::move(reply), times};
 }
 
 std::string WebApi::Registration()

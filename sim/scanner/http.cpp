@@ -114,7 +114,12 @@ WebApi::WebApi()
 std::optional<HttpReply> WebApi::Answer(const HttpRequest& request, const std::stop_token& stop)
 {
     Lock lock(m_lock);
-    if (request.path == "/api/scanner/event")
+    const bool event = request.path == "/api/scanner/event";
+    if (Failure& failure = m_failures[event ? request.method : "SETTINGS"]; failure.times > 0) {
+        --failure.times;
+        return failure.reply;
+    }
+    if (event)
         return AnswerEvent(request, stop, lock);
     if (request.method == "GET" && request.path == "/api/config/settings")
         return Document("SystemStatus", /*whole=*/true);

@@ -43,8 +43,8 @@ public:
     void Press(const std::string& button);
     void Event(const std::string& body);  // delivered once, whatever number it holds
     void SetOwner(const std::string& pcid);
-    // The next so many event requests of the method get this status; 0 is no reply.
-    void Fail(const std::string& method, int status, int times);
+    // The next so many event requests of the method get this reply, or none. "SETTINGS" stands for the two documents.
+    void Fail(const std::string& method, std::optional<HttpReply> reply, int times);
     std::string Registration();
 
 private:
@@ -54,7 +54,7 @@ private:
         bool once;
     };
     struct Failure {
-        int status;
+        std::optional<HttpReply> reply;
         int times;
     };
     using Lock = std::unique_lock<std::mutex>;

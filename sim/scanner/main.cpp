@@ -19,6 +19,7 @@
 //     set UserMode SINGLE   a key of the web API's settings; USB tells SerialNum from the next plug on
 //     owner PCID            another computer owns the scanner, which matters in that mode
 //     http POST 429 2       the next two event requests of that method get the status; "silent" for no reply
+//     http GET 200 1 {"a    and with this body, "-" for an empty one; SETTINGS are the requests for the two documents
 //     registration          prints the body of the current registration, or an empty line
 
 #include <signal.h>
@@ -122,7 +123,13 @@ void HttpLine(Machine& machine, Words& words)
 {
     const std::string method = words.Word();
     const std::string status = words.Word();
-    machine.firmware.web.Fail(method, status == "silent" ? 0 : std::stoi(status), words.Number());
+    const int times = words.Number();
+    std::optional<HttpReply> reply;
+    if (status != "silent")
+        reply = HttpReply{std::stoi(status)};
+    if (const std::string body = words.Rest(); reply && !body.empty())
+        reply->body = body == "-" ? "" : body;
+    machine.firmware.web.Fail(method, reply, times);
 }
 
 constexpr struct {
