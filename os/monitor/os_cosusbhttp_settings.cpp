@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "os/config/os_coscfg_ask.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
@@ -55,6 +56,13 @@ WebApiData SettingsPrevious(const std::string& path)
         SettingsParse(text, previous, /*clear=*/true);
     }
     return previous;
+}
+
+// Two scanners of a model have addresses of their own.
+bool SettingsAreOfOne(const WebApiData& one, const WebApiData& other)
+{
+    return one.u32Vid == other.u32Vid && one.u32Pid == other.u32Pid &&
+           (!*one.szSerialNum || !*other.szSerialNum || OsCfgIsSame(one.szSerialNum, other.szSerialNum));
 }
 
 bool SettingsArrived(const OsUsbHttpReply& reply, const std::string& server, const char* path)
@@ -112,7 +120,7 @@ EOSSTS COsUsbHttp::GetApiConfigSettings(bool deletefirst)
         return OS_STS_FAIL;
 
     const WebApiData& current = m_pod->settings;
-    if (previous.u32Vid != current.u32Vid || previous.u32Pid != current.u32Pid)
+    if (!SettingsAreOfOne(previous, current))
         previous = {};
     if (OsMonitorWrite(inquiry, OsInquiryText(OsInquiryMerge(current, previous)), kSettingsWriteLockMs, /*flush=*/true)) {
         OsLogError("event>>> OsFileWriteFile failed...<%s>", inquiry.c_str());

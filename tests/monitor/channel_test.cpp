@@ -147,8 +147,13 @@ TEST_F(Channel, KeepsInTheInquiryWhatTheScannerSaysOnlyOnAnotherWire)
     for (const char* line : {"set WIFI_IP_ADDRESS", "set WIFI_ESSID other", "set HostName", "set Mfg second"})
         m_scanner.Do(line);
     EXPECT_THAT(ask("second"), AllOf(HasSubstr("10.0.0.7"), HasSubstr("attic")));
-    m_scanner.Do("set Pid 2000");
-    EXPECT_THAT(ask("0x2000"), Not(HasSubstr("10.0.0.7")));
+    for (const auto& [change, told] : {std::pair("set SerialNum 10000002", "10000002"), {"set Pid 2000", "0x2000"}}) {
+        m_scanner.Do("set WIFI_IP_ADDRESS 10.0.0.7");
+        ask("10.0.0.7");
+        m_scanner.Do("set WIFI_IP_ADDRESS");
+        m_scanner.Do(change);
+        EXPECT_THAT(ask(told), Not(HasSubstr("10.0.0.7")));
+    }
 }
 
 struct ChannelPreload {
