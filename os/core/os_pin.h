@@ -12,16 +12,20 @@ inline std::string OsWithoutPin(std::string_view text)
     constexpr struct {
         std::string_view start;
         std::string_view end;
-        bool escapes;
-    } kForms[] = {{"<securitypin>", "</securitypin>", false}, {"\"SecurityPin\":\"", "\"", true}};
+        bool json;  // with escapes, and white space before the value
+    } kForms[] = {{"<securitypin>", "</securitypin>", false}, {"\"SecurityPin\"", "\"", true}};
 
     std::string shown(text);
-    for (const auto& [start, end, escapes] : kForms)
+    for (const auto& [start, end, json] : kForms)
         for (size_t from = shown.find(start); from != shown.npos; from = shown.find(start, from)) {
             from += start.size();
+            if (json) {
+                from = std::min(shown.find_first_not_of(" \t\r\n:", from), shown.size());
+                from += shown.compare(from, 1, "\"") == 0;
+            }
             size_t to = from;
             while (to < shown.size() && shown.compare(to, end.size(), end) != 0)
-                to += escapes && shown[to] == '\\' ? 2 : 1;
+                to += json && shown[to] == '\\' ? 2 : 1;
             shown.replace(from, std::min(to, shown.size()) - from, kInstead);
         }
     return shown;

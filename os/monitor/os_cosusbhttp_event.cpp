@@ -6,6 +6,7 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_pin.h"
 #include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
@@ -23,16 +24,16 @@ bool EventIsSound(const std::string& text)
 {
     COsJson json;
     if (!OsCfgTrim(text).starts_with('{') || !json.Load(text.c_str())) {
-        OsLogError("event>>> dropping an event that is no JSON object...<%.1024s>", text.c_str());
+        OsLogError("event>>> dropping an event that is no JSON object...<%.1024s>", OsWithoutPin(text).c_str());
         return false;
     }
     if (json.Get("program", nullptr, 0)) {
-        OsLogError("event>>> dropping an event that names a program...<%.1024s>", text.c_str());
+        OsLogError("event>>> dropping an event that names a program...<%.1024s>", OsWithoutPin(text).c_str());
         return false;
     }
     for (const char* const key : {"Source", "Event"})
         if (OsMonitorJson(json, key, static_cast<uint32_t>(text.size())).find_first_of("<>&") != text.npos) {
-            OsLogError("event>>> dropping an event with markup...<%.1024s>", text.c_str());
+            OsLogError("event>>> dropping an event with markup...<%.1024s>", OsWithoutPin(text).c_str());
             return false;
         }
     return true;
@@ -109,6 +110,7 @@ bool COsUsbHttp::HandleEvent(const OsUsbHttpEvent& event)
         OsMonitorWrite(m_pod->paths.events, record, kEventRecordLockMs, /*flush=*/true);
     if (!button.empty() && OsIsServiceProgram() && !COsMonitorCache::Spawn(button.c_str(), kEventSpawnFlags, this))
         OsLogError("COsMonitorCache::Spawn failed...<%s>", button.c_str());
-    OsLogDebug("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", m_pod->paths.events.c_str(), record.c_str());
+    OsLogDebug("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", m_pod->paths.events.c_str(),
+               OsWithoutPin(record).c_str());
     return !button.empty();
 }

@@ -5,6 +5,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_pin.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
 
 namespace {
@@ -103,7 +104,7 @@ bool COsUsbHttp::PollNetwork()
         return true;
     }
 
-    OsLogDebug("event>>> rsp <%s>", reply.text.c_str());
+    OsLogDebug("event>>> rsp <%s>", OsWithoutPin(reply.text).c_str());
     switch (reply.status) {
     case kOsHttpOk:
         m_pod->Queue({reply.text});

@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_pin.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
 #include "os/monitor/os_usbframe.h"
 #include "os/usb/os_cosusb_velmond.h"
@@ -268,13 +269,13 @@ void COsUsbHttp::TakeUsbEvent(char tag, const std::string& text)
         return;  // the late reply to a request that was given up
     if (tag != kOsUsbTagEvent) {
         OsLogDebug("event>>> rsp <%zu> <unrecognized reply - 0x%x> <%s>", text.size(), static_cast<unsigned char>(tag),
-                   text.c_str());
+                   OsWithoutPin(text).c_str());
         RegisterAgain();
         return;
     }
     m_pod->handover.SuspendForPress();
     m_pod->Queue({text});
-    OsLogDebug("event>>> rsp <%d> <%zu> <%s>", kOsHttpOk, text.size(), text.c_str());
+    OsLogDebug("event>>> rsp <%d> <%zu> <%s>", kOsHttpOk, text.size(), OsWithoutPin(text).c_str());
     if (OsUsbHas(text, "EventSeqNum") && !m_pod->TakeSequence(text))
         RegisterAgain();
 }

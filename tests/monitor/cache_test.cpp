@@ -168,6 +168,8 @@ TEST(ButtonsFile, ThePinIsTakenOutOfWhatIsLogged)
 {
     EXPECT_EQ(OsWithoutPin(R"(<securitypin>1</securitypin>{"SecurityPin":"2\"3","a":"b"}<securitypin>4)"),
               R"x(<securitypin>(redacted)</securitypin>{"SecurityPin":"(redacted)","a":"b"}<securitypin>(redacted))x");
+    EXPECT_EQ(OsWithoutPin("{\"SecurityPin\" :\n \"1\",\"SecurityPin\":\"\",\"a\":\"b\"}"),
+              "{\"SecurityPin\" :\n \"(redacted)\",\"SecurityPin\":\"(redacted)\",\"a\":\"b\"}");
 }
 
 }  // namespace
