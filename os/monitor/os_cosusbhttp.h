@@ -87,6 +87,7 @@ private:
     bool KeepRegistered();
     bool Register();
     void RegisterAgain();
+    void TellEnd(EOSSTS reason);
     bool WaitForPairingId(std::optional<std::string>& id);
     EOSSTS PostApiScannerEvent(bool withbuttons, bool force);
     EOSSTS SendRegistration(const std::string& body, bool hasprogram);

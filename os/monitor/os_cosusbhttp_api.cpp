@@ -235,6 +235,12 @@ EOSSTS COsUsbHttp::SendRegistration(const std::string& body, bool hasprogram)
     return OS_STS_SUCCESS;
 }
 
+void COsUsbHttp::TellEnd(EOSSTS reason)
+{
+    if (!m_pod->stop)
+        OsLogError("event>>> the scanner's events have ended, its buttons rest until it next arrives...%d", reason);
+}
+
 // With retry it asks a busy scanner again, and nothing once the channel stops. A registration that isn't there is no
 // failure.
 EOSSTS COsUsbHttp::DeleteApiScannerEvent(bool drain, bool retry, bool once)

@@ -77,6 +77,7 @@ void COsUsbHttp::MonitorNetwork()
     while (!m_pod->stop)
         if (KeepRegistered() && !PollNetwork())
             break;
+    TellEnd(OS_STS_NOTOWNER);
 
     if (!m_pod->stop || m_pod->deregister)
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/!m_pod->stop, /*once=*/false);

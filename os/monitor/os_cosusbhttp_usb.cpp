@@ -218,6 +218,8 @@ EOSSTS COsUsbHttp::ReadUsb()
     m_pod->registered = false;
     m_pod->usbclosed = true;
     return result;
+    if (!m_pod->release)
+        TellEnd(result);
 }
 
 // One long poll. False, with the reason, when the event loop shall end.
