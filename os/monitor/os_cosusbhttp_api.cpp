@@ -122,10 +122,10 @@ bool COsUsbHttp::KeepRegistered()
 
 bool COsUsbHttp::Register()
 {
+    m_pod->needsregistration = false;  // a change that comes from here on asks for another
     if ((m_pod->socket || m_pod->mustdelete) &&
         DeleteApiScannerEvent(/*drain=*/true, /*retry=*/true, /*once=*/false) == OS_STS_NOTOWNER)
         return false;
-    m_pod->needsregistration = false;
     OsLogDebug("event>>> COsUsbHttp::PostApiScannerEvent(%d,%d,%s) enter...", true, true, m_pod->paths.buttons.c_str());
     const EOSSTS result = PostApiScannerEvent(/*withbuttons=*/true, /*force=*/true);
     OsLogDebug(API_POST "exit...%d", result);

@@ -99,6 +99,14 @@ TEST_F(Channel, IsRegisteredWhileItRunsAndSomebodyIsLoggedIn)
     EXPECT_TRUE(OsTestWaitUntil([&] { return !IsRegistered(); }));
     m_channel->MonitorUserChanged("true", "2", "bert");
     EXPECT_THAT(Registration("bert"), HasSubstr("bert"));
+    m_scanner.Do("http DELETE 429 5");  // he logs out while the registration is being renewed
+    m_channel->MonitorUserChanged("true", "2", "carl");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    m_channel->MonitorUserChanged("false", "2", "carl");
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    EXPECT_TRUE(OsTestWaitUntil([&] { return !IsRegistered(); }, 10000));
+    m_channel->MonitorUserChanged("true", "2", "bert");
+    EXPECT_THAT(Registration("bert"), HasSubstr("bert"));
     Write(m_filters + "logout", "");
     m_channel->UpdateOcp(/*cancel=*/true);
     EXPECT_TRUE(OsTestWaitUntil([&] { return !IsRegistered(); }));
