@@ -102,6 +102,9 @@ bool COsUsbHttp::PollNetwork()
     if (reply.text.empty()) {
         OsLogDebug("event>>> rsp <nodata> <%d> <%d>", reply.result, 0);
         Wait(OsCfgNumber(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTWAITING));
+        // It may have forgotten us, and say so without a word.
+        if (reply.status >= kOsHttpFirstFailure && reply.status != kOsHttpNoEvent && reply.status != kOsHttpMethodFailure)
+            m_pod->needsregistration = true;
         return true;
     }
 

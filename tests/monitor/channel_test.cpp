@@ -90,6 +90,7 @@ TEST_F(Channel, RegistersWhatThePanelShallShow)
 TEST_F(Channel, IsRegisteredWhileItRunsAndSomebodyIsLoggedIn)
 {
     Set(OS_CFGTAG_FORCEHTTPEVENTLOGOUTSUPPORTED, "1");
+    Set(OS_CFGTAG_FORCEHTTPEVENTTIMEOUTWAITING, "100");
     Bind(Button(1, ""));
     EXPECT_FALSE(Start(OS_USBWIRE_USB));
     ASSERT_TRUE(Start());
@@ -121,6 +122,13 @@ TEST_F(Channel, IsRegisteredWhileItRunsAndSomebodyIsLoggedIn)
               OS_STS_SUCCESS);
     EXPECT_EQ(status, 200);
     EXPECT_THAT(OsPtr<char>(reply).get(), HasSubstr("10000001"));
+
+    // The scanner forgets the computer, and says so without a body.
+    m_scanner.Do("http GET 404 9999 -");
+    m_channel->WriteRead("DELETE", ("api/scanner/event?PCID=" + std::string(m_pcid)).c_str(), nullptr, 0, nullptr, nullptr,
+                         kTestPatienceMs, false, &status, false);
+    EXPECT_THAT(Registration("bert"), HasSubstr("bert"));
+    m_scanner.Do("http GET 404 0");
 
     // A stop at any moment of the start is heard, and takes nothing with it that the next start needs.
     const auto begin = std::chrono::steady_clock::now();
