@@ -140,7 +140,7 @@ void COsUsbHttp::RegisterAgain()
     Wait(kOsUsbHttpRetryMs);
 }
 
-// When a pairing is under way, until it has an id. False when the channel stops meanwhile.
+// When a pairing is under way, until it has an id. False when the channel stops meanwhile, or an application comes first.
 bool COsUsbHttp::WaitForPairingId(std::optional<std::string>& id)
 {
     const std::string& filterset = m_pod->paths.filterset;
@@ -152,6 +152,8 @@ bool COsUsbHttp::WaitForPairingId(std::optional<std::string>& id)
             OsLogDebug(API_POST "abort, we're shutting down");
             return false;
         }
+        if (m_pod->programannounced)
+            return false;
         if (!pairing) {
             OsLogDebug(API_POST ".pifilterset delete...<%s> (setupwizard not running)", filterset.c_str());
             COsFile::Delete(filterset.c_str(), OS_FILETYPE_FILE);
@@ -197,7 +199,8 @@ EOSSTS COsUsbHttp::PostApiScannerEvent(bool withbuttons, bool force)
     }
 
     const EOSSTS result = SendRegistration(RegistrationBody(text, withbuttons, pairingid), hasprogram);
-    return pairingid && !m_pod->stop ? ApiAnswerPairing(m_pod->paths, result) : result;
+    const bool broken = m_pod->stop || m_pod->programannounced;
+    return pairingid && !broken ? ApiAnswerPairing(m_pod->paths, result) : result;
 }
 
 EOSSTS COsUsbHttp::SendRegistration(const std::string& body, bool hasprogram)

@@ -71,9 +71,10 @@ OsUsbHttpReply COsUsbHttp::Request(const OsUsbHttpRequest& request)
                    COsString::StrRedactUrl(OsWithoutPin(url).c_str()), request.timeoutms,
                    OsWithoutPin(request.body).c_str());
 
-    // A stop still lets a registration be taken back, for a moment.
+    // A stop still lets a registration be taken back, for a moment. An application waits for no scanner that is silent here:
+    // its other pipes may answer.
     const std::atomic<bool>& over = request.method == "DELETE" ? m_pod->abandon : m_pod->stop;
-    const Unwanted unwanted = [&over] { return over.load(); };
+    const Unwanted unwanted = [this, &over] { return over || (m_pod->programannounced && !m_pod->stop); };
     const OsUsbHttpReply reply = m_pod->socket ? RequestNetwork(request, url, unwanted) : RequestUsb(request, url, unwanted);
     if (reply.result == OS_STS_SUCCESS && request.wantsreply)
         for (const std::string& text : {std::string("\n>>> RESPONSE BEGIN"), reply.text, std::string(">>> RESPONSE END")})
@@ -132,11 +133,13 @@ void COsUsbHttp::ServeSolicited()
     }
 }
 
-// The monitor thread's pause: OS_STS_TIMEOUT unless it is woken.
+// The monitor thread's pause: OS_STS_TIMEOUT unless it is woken, or an application waits for the scanner.
 EOSSTS COsUsbHttp::Wait(int ms)
 {
     if (m_pod->stop)
         return OS_STS_CANCEL;
+    if (m_pod->programannounced)
+        return OS_STS_SUCCESS;
     const EOSSTS woken = m_pod->monitorthread.WaitForEvent(ms, OS_UNIT, __LINE__);
     ServeSolicited();
     return woken;

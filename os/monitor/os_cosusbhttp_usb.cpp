@@ -150,6 +150,7 @@ EOSSTS COsUsbHttp::MonitorUsb()
     m_pod->SetMonitorStatus(OS_STS_SUCCESS);
     const EOSSTS result = ServeUsb();
     UsbClose();
+    m_pod->programannounced = false;
     if (result == OS_STS_UPDATE) {
         // The service reloads for the new filter.
         OsLogDebug("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
@@ -187,7 +188,7 @@ EOSSTS COsUsbHttp::ServeUsb()
         OsLogError("event>>> COsUsbHttp::MonitorUsb: MonitorStart failed...<%s>", m_pod->paths.buttons.c_str());
     if (!m_pod->buttonsonly)
         return ReadUsb();
-    while (!m_pod->stop)
+    while (WaitForScanner())
         Wait(-1);
     return OS_STS_SUCCESS;
 }
@@ -217,9 +218,9 @@ EOSSTS COsUsbHttp::ReadUsb()
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
     m_pod->registered = false;
     m_pod->usbclosed = true;
-    return result;
     if (!m_pod->release)
         TellEnd(result);
+    return result;
 }
 
 // One long poll. False, with the reason, when the event loop shall end.

@@ -115,6 +115,21 @@ TEST_F(UsbPanel, WaitsForAProcessThatKeepsTheLockButCanBeEndedMeanwhile)
     EXPECT_EQ(m_service->Stop(SIGTERM, limit), 0);
 }
 
+TEST_F(UsbPanel, LetsApplicationsScanAlthoughTheScannerDoesNotAnswerIt)
+{
+    Write(kScript, "paper 400 300\nsheets 1\n", kRoot);
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    EmptyLogs();
+    Tell("http DELETE silent 9999");
+    BindButtons({{1, m_note, {}, "Changed"}});
+    ASSERT_TRUE(WaitForLog("req <DELETE>"));
+    std::string output;
+    EXPECT_EQ(Run(kUser, {kScanPages, kDriver, "--out", "/tmp/pages"}, &output), 0) << output;
+    Tell("http DELETE 500 0");
+    ASSERT_TRUE(WaitForRegistration("Changed"));
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)
 {
     Set("ForceButtonDebounceTime", "3");
