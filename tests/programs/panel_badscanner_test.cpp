@@ -28,6 +28,7 @@ protected:
     void Suffer(std::vector<Misdeed> misdeeds, bool usb)
     {
         const std::string oneway = usb ? "rsp <error> <" : "rsp <{";
+        const std::string nodata = usb ? "rsp no data" : "WriteRead failed to get data";
         misdeeds.insert(
             misdeeds.end(),
             {
@@ -35,15 +36,17 @@ protected:
                 {"http POST 429 9999", "PostApiScannerEvent: exit...4"},
                 {"http POST 500 9999", "PostApiScannerEvent: exit...1"},
                 {"http POST silent 9999", "req <POST>"},
+                {"http POST 200 9999 -", nodata},
+                {"http SETTINGS 200 9999 abc", "Load failed"},
                 {"http DELETE 403 9999", "exit...(403)"},
                 {"http DELETE 429 9999", "req <DELETE>"},
                 {"http DELETE silent 9999", "req <DELETE>"},
-                {"http GET 403 9999", usb ? oneway + "403" : oneway},
+                {"http GET 403 9999", "its buttons rest until it next arrives...16"},
                 {"http GET 408 9999", usb ? oneway + "408" : oneway},
                 {"http GET 429 9999", usb ? "Status: 429" : oneway},
                 {"http GET 500 9999", usb ? oneway + "500" : oneway},
                 {"http GET silent 9999", "&LP>", false, "http DELETE silent 9999"},
-                {"event " + kPress, "no JSON object", true},
+                {"event " + kPress + ",\"SecurityPin\" : \"" + kPin, "no JSON object", true},
                 {"event " + kPress + R"(,"program":")" + m_note + "\"}", "names a program", true},
                 {"event " + kPress + R"(,"Source":"<a>&"})", "with markup", true},
                 {R"(event {"Event":"9","owner":"]]><a>","Source":"ADF"})", "]]><a>\",\"Source\":\"ADF\"}>", true},
@@ -85,7 +88,7 @@ protected:
     void End(OsTestCommand& service, int seconds = 2)
     {
         ASSERT_EQ(service.Stop(SIGTERM, seconds * 1000), 0);
-        for (const std::string method : {"POST", "GET", "DELETE"})
+        for (const std::string method : {"POST", "GET", "DELETE", "SETTINGS"})
             Tell("http " + method + " 500 0");
         std::string found;
         const std::string hex = " 34 37 31 31 30 38";  // as transfers are traced
@@ -114,8 +117,12 @@ TEST_F(BadScanner, OnTheNetwork)
 {
     StartScanner({"--net", kAddress});
     Announce();  // a static address is tried only ten seconds after each start
-    Suffer({{R"(event {"Event":"9","a":")" + std::string(1 << 20, 'a') + "\"}", "COsMonitorCache::ButtonEvent", true}},
-           /*usb=*/false);
+    Suffer(
+        {
+            {R"(event {"Event":"9","a":")" + std::string(1 << 20, 'a') + "\"}", "COsMonitorCache::ButtonEvent", true},
+            {"http GET 200 9999 -", "rsp <nodata>"},
+        },
+        /*usb=*/false);
 }
 
 }  // namespace
