@@ -81,6 +81,7 @@ void CDatabase::RememberAll()
     m_state->profiles->Remember();
     OsFree(m_state->sortrules);
     m_state->sortrules = KeptRulesOf(this);
+    m_state->profilemodified = ProfileIsModified();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
         datum->Remember();
 }
@@ -93,6 +94,8 @@ void CDatabase::RestoreAll()
             datum->Restore();
     KeptPutBackRules(this, m_state->sortrules);  // their limits follow the sheet's length
     FixAccessAll();
+    if (!m_state->profilemodified)
+        NotifyResetProfiles();  // not all that was there need be what the profile makes of it
 }
 
 // For as long as a window is open, in the caller's hands

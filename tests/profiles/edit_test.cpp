@@ -49,6 +49,12 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
 // As an application or the settings window changes them.
 TEST_F(Profiles, OneIsModifiedJustWhileSomethingDiffers)
 {
+    Restart("everything");
+    Database()->RememberAll();  // as for a command that fails
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    Database()->RestoreAll();
+    EXPECT_FALSE(Database()->ProfileIsModified());
+
     SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 8004);
     ASSERT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "mine"), 0);
     ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
