@@ -111,6 +111,8 @@ EDBSTS CDatabase::BuildOrderedListFromDbConfig(CDbDatum* datum, int first, int l
         if (entry && ConfigEnumExists(id, entry->lexicon, target))
             list->AddDefaultItem(value);
     }
+    if (list->GetDefaultItemCount() > 0 && !list->HasDefaultItem(list->GetOwnDefaultLong()))
+        list->SetOwnDefaultLong(list->GetDefaultItem(0));
     list->FixDefaultReset();
     datum->SetCurrentLong(list->HasCurrentItem(current) ? current : list->GetCurrentItem(0));
     return DB_STS_SUCCESS;

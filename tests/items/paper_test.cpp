@@ -87,6 +87,8 @@ TEST(PaperRules, FeederAndModules)
          {"adfhandling{normal stackingimproved stackingbest fragile lightweight thick thin}", "adfactivefeed{none normal}",
           "paperjamresponse{endofjob stopfeeder}", "adfseparation{off on}"}},
         {"one way to handle paper is hidden", "everything -adfhandling +adfhandling=normal", {}, {"adfhandling@hiddenrw"}},
+        {"a stacker without the usual tray", "everything -paperdestination=uppertray", {"paperdestination=rearexit", "~paperdestination"},
+         {"paperdestination=lowertray", ">paperdestination=lowertray"}},
         {"what the model lacks", "everything -adfhandling -adfactivefeed -adfseparation -paperjamresponse -paperdestination -stapledetection", {},
          {"adfhandling@undefined", "adfactivefeed@undefined", "adfseparation@undefined", "paperjamresponse@undefined", "paperdestination@undefined", "stapledetection@undefined",
           "backgroundflatbed@undefined"}},
