@@ -70,6 +70,12 @@ bool COsUsbImpl::FollowPnpList(COsFile* file)
 {
     if (!m_pod->m_posusbprobe || !m_posusbinfo)
         return true;
+    // A service that starts empties the list before it has looked for the scanner. That ends no scan.
+    OsFileMonitorEvent change{};
+    OsFileInfo list{};
+    file->MonitorGetInfo(nullptr, nullptr, 0, nullptr, nullptr, nullptr, &change);
+    if (IsConnected() && COsFile::GetFileInfo(change.szPath, &list) == OS_STS_SUCCESS && list.u64Size == 0)
+        return true;
     OsUsbFind listed{};
     const bool online = m_pod->m_posusbprobe->Online(&listed, file);
     const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != Wire();

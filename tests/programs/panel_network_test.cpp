@@ -56,6 +56,22 @@ const NetworkKind kNetworkKinds[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, NetworkPanel, testing::ValuesIn(kNetworkKinds));
 
+TEST_F(Panel, AScanGoesOnWhileTheServiceStartsAfresh)
+{
+    std::string sheets = "paper 2400 3000\n";
+    for (int sheet = 0; sheet < 12; ++sheet)
+        sheets += "sheet\npause 500\n";
+    Write(kScript, sheets, kRoot);
+    StartScanner({"--net", kAddress});
+    Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    const Running scan = Start(kUser, {kScanPages, kDriver, "--out", "/tmp/scans"});
+    ASSERT_TRUE(scan->WaitFor("image0001")) << scan->Output();
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    service = StartService();
+    EXPECT_TRUE(scan->WaitFor("24 images")) << scan->Output();
+}
+
 TEST_F(Panel, UsbTakesOverFromTheNetworkWhileItIsPluggedIn)
 {
     StartScanner({"--usb", "--net", kAddress});
