@@ -224,8 +224,7 @@ bool COsMonitor::StartService()
     record.serving = true;
     OsMonitorDeleteLists({"usb.list", "net.list", "nic.list", "*.flatbed", "*.adf", "*.events"});
     s_blOsDeviceListUpdateFileArmed = true;
-    // Made only so that the shared pnp.list exists.
-    OsMonitorOwned<COsUsbPnpList>(OsNew<COsUsbPnpList>()).reset();
+    COsUsbPnpList::MakeFile();
 
     if ((record.mask & OS_MONITORMASK_USB) && !record.usbwatcher) {
         if (!Adopt(record.usbwatcher, OsNew<COsUsbMonitor>(record.models.get())))

@@ -57,6 +57,15 @@ COsUsbPnpList::COsUsbPnpList(COsUsb*, const char* entry, const char*) : m_posfil
     }
 }
 
+void COsUsbPnpList::MakeFile()
+{
+    COsUsbPnpList list(nullptr, /*entry=*/"");
+    if (!list.m_posfile || list.m_posfile->Lock(0, 1, /*timeout=*/0) != OS_STS_SUCCESS)
+        return;
+    list.FileRead(/*copy=*/true);
+    list.FileUnlock();
+}
+
 COsUsbPnpList::~COsUsbPnpList()
 {
     MonitorStop();  // first: its callback uses the object

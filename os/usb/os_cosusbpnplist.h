@@ -24,6 +24,8 @@ public:
     // With an entry (BuildPnpListEntry) it is announced as long as the object lives; without one the object is a reader.
     explicit COsUsbPnpList(COsUsb* transport = nullptr, const char* entry = nullptr, const char* note = nullptr);
     ~COsUsbPnpList();
+    // Makes a missing file, with its header. Waits for nobody: who has the file locked sees to its header himself.
+    static void MakeFile();
     COsUsbPnpList(const COsUsbPnpList&) = delete;
     COsUsbPnpList& operator=(const COsUsbPnpList&) = delete;
 

@@ -116,20 +116,20 @@ EOSSTS COsUsbProbeNewPnpList::Simulate()
     return OS_STS_SUCCESS;
 }
 
-// One try at the list file. False when it has no registered device.
-bool COsUsbProbeNewPnpList::ReadOnline()
+// One try at the list file. OS_STS_ENDOFLIST when it has no registered device.
+EOSSTS COsUsbProbeNewPnpList::ReadOnline()
 {
     std::string text;
     if (const EOSSTS status = OsUsbReadList(m_path, kNewListProbeMs, text)) {
         OsLogError("usbpnp>>> OsFileReadFile failed...%d", status);
-        return false;
+        return status;
     }
     text = OsCfgReplaceAll(text, kNewListFlatbeds, kNewListModels);  // to its own driver a flatbed is the model
     const bool merged = NewListMergeFlatbed(text);
     COsDeviceList listed;
     if (listed.Load(/*all=*/false, text.c_str()) != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> Load failed...");
-        return false;
+        return OS_STS_FAIL;
     }
     if (listed.LinkIsEmpty())
         OsLogDebug("usbpnp>>> LinkIsEmpty is true...");
@@ -144,9 +144,10 @@ bool COsUsbProbeNewPnpList::ReadOnline()
         if (registered)
             m_online.Append({entry, OS_USBSTATE_FOUND});
     }
-    if (m_online.Size())
-        m_first = *m_online.begin();
-    return m_online.Size();
+    if (!m_online.Size())
+        return OS_STS_ENDOFLIST;
+    m_first = *m_online.begin();
+    return OS_STS_SUCCESS;
 }
 
 bool COsUsbProbeNewPnpList::ChooseByKind()
@@ -258,8 +259,11 @@ bool COsUsbProbeNewPnpList::AwaitOnline()
     for (int tried = 0; tried < tries; ++tried) {
         if (tried)
             COsTime::Sleep(OsCfgNumber(OS_CFGTAG_FORCEPROBESLEEP), OS_UNIT, __LINE__);
-        if (ReadOnline())
+        const EOSSTS read = ReadOnline();
+        if (read == OS_STS_SUCCESS)
             return true;
+        if (read == OS_STS_BUSY)
+            break;  // somebody keeps it locked: that was waited for
     }
     OsLogError("usbpnp>>> failed to find a device in the 'models' group...");
     return false;

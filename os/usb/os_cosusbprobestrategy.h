@@ -181,7 +181,7 @@ private:
 
     EOSSTS Register(const char* devicelist) override { return LoadFilter(m_registered, devicelist); }
     EOSSTS Simulate();
-    bool ReadOnline();
+    EOSSTS ReadOnline();
     bool AwaitOnline();
     bool ChooseByKind();
     void AddFlatbed(const std::string& list);
