@@ -14,6 +14,7 @@
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_cosfilemonitor.h"
 #include "os/files/os_sharedpath.h"
+#include "os/files/os_sharedtext.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ bool MonitorChecksum(const std::string& path, uint16_t& checksum)
 {
     char* text = nullptr;
     size_t size = 0;
-    if (COsFile::ReadFile(path.c_str(), &text, true, 0, &size) != OS_STS_SUCCESS)
+    if (OsReadSharedText(path.c_str(), &text, /*quiet=*/true, 0, &size) != OS_STS_SUCCESS)
         return false;
     const OsPtr<char> owner(text);
     checksum = COsMem::ChecksumInternet(text, static_cast<int64_t>(size));

@@ -9,6 +9,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
+#include "os/files/os_sharedtext.h"
 #include "os/files/os_trustedfile.h"
 
 namespace {
@@ -60,11 +61,76 @@ EOSSTS WholeReadUnsized(COsFile& file, OsPtr<char>& text, size_t& length)
     return OS_STS_SUCCESS;
 }
 
+EOSSTS WholeRead(const char* path, char** buffer, bool quiet, size_t length, size_t* count, int locktimeout,
+                 EOSFILEREDIRECTION redirection, size_t largest)
+{
+    OsLogDebug("OsFileReadFile(%s,%p,%d,%d,%p,%d,%d)", path ? path : "(null)", static_cast<void*>(buffer), quiet,
+               static_cast<int>(length), static_cast<void*>(count), locktimeout, redirection);
+    if (!path || !buffer) {
+        OsLogError("null argument...");
+        return OS_STS_FAIL;
+    }
+    char* const own = length ? reinterpret_cast<char*>(buffer) : nullptr;
+    if (own)
+        memset(own, 0, length);
+    else
+        *buffer = nullptr;
+    if (count)
+        *count = 0;
+    if (!COsFile::Exists(path, redirection))
+        return OsPathIsRefused(path) ? OS_STS_FILE_ACCESSDENIED : OS_STS_FILE_NOTFOUND;
+
+    // A pipe or a device may never end.
+    struct stat status;
+    COsFile file;
+    if (OsPathStat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
+        file.Open(path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE, redirection)) {
+        WHOLE_LOG_FAILURE(quiet, "Open failed...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    if (const EOSSTS locked = WholeLock(file, path, locktimeout))
+        return locked;
+
+    OsPtr<char> text;
+    size_t done = 0;
+    EOSSTS read;
+    if (own) {
+        read = file.Read(own, length - 1, &done);
+    } else if (strncmp(path, "/proc", 5) == 0) {
+        read = WholeReadUnsized(file, text, done);
+    } else {
+        size_t size = 0;
+        if (file.Size(&size) != OS_STS_SUCCESS) {
+            WHOLE_LOG_FAILURE(quiet, "Size failed...<%s>", path);
+            return OS_STS_FAIL;
+        }
+        if (size > largest) {
+            WHOLE_LOG_FAILURE(quiet, "too large to be read...<%s> %zu", path, size);
+            return OS_STS_FAIL;
+        }
+        text = OsPtr<char>(OsAlloc(size + 1));
+        if (!text) {
+            OsLogError("OsMemAlloc failed...");
+            return OS_STS_FAIL;
+        }
+        read = file.Read(text.get(), size, &done);
+    }
+    if (read != OS_STS_SUCCESS) {
+        WHOLE_LOG_FAILURE(quiet, "Read failed...<%s>", path);
+        return OS_STS_FAIL;
+    }
+    if (!own)
+        *buffer = text.release();
+    if (count)
+        *count = done;
+    return OS_STS_SUCCESS;
+}
+
 bool WholeIsEqual(const char* path, const void* data, size_t length, int locktimeout, EOSFILEREDIRECTION redirection)
 {
     char* text = nullptr;
     size_t count = 0;
-    if (COsFile::ReadFile(path, &text, true, 0, &count, locktimeout, redirection) != OS_STS_SUCCESS)
+    if (WholeRead(path, &text, true, 0, &count, locktimeout, redirection, /*largest=*/length) != OS_STS_SUCCESS)
         return false;
     const OsPtr<char> owner(text);
     return count == length && memcmp(text, data, length) == 0;
@@ -99,62 +165,14 @@ EOSSTS COsFile::ReadFile(const char* path, char* buffer, bool quiet, size_t leng
 EOSSTS COsFile::ReadFile(const char* path, char** buffer, bool quiet, size_t length, size_t* count, int locktimeout,
                          EOSFILEREDIRECTION redirection)
 {
-    OsLogDebug("OsFileReadFile(%s,%p,%d,%d,%p,%d,%d)", path ? path : "(null)", static_cast<void*>(buffer), quiet,
-               static_cast<int>(length), static_cast<void*>(count), locktimeout, redirection);
-    if (!path || !buffer) {
-        OsLogError("null argument...");
-        return OS_STS_FAIL;
-    }
-    char* const own = length ? reinterpret_cast<char*>(buffer) : nullptr;
-    if (own)
-        memset(own, 0, length);
-    else
-        *buffer = nullptr;
-    if (count)
-        *count = 0;
-    if (!Exists(path, redirection))
-        return OsPathIsRefused(path) ? OS_STS_FILE_ACCESSDENIED : OS_STS_FILE_NOTFOUND;
+    return WholeRead(path, buffer, quiet, length, count, locktimeout, redirection, /*largest=*/SIZE_MAX);
+}
 
-    // A pipe or a device may never end.
-    struct stat status;
-    COsFile file;
-    if (OsPathStat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
-        file.Open(path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READWRITE, redirection)) {
-        WHOLE_LOG_FAILURE(quiet, "Open failed...<%s>", path);
-        return OS_STS_FAIL;
-    }
-    if (const EOSSTS locked = WholeLock(file, path, locktimeout))
-        return locked;
-
-    OsPtr<char> text;
-    size_t done = 0;
-    EOSSTS read;
-    if (own) {
-        read = file.Read(own, length - 1, &done);
-    } else if (strncmp(path, "/proc", 5) == 0) {
-        read = WholeReadUnsized(file, text, done);
-    } else {
-        size_t size = 0;
-        if (file.Size(&size) != OS_STS_SUCCESS) {
-            WHOLE_LOG_FAILURE(quiet, "Size failed...<%s>", path);
-            return OS_STS_FAIL;
-        }
-        text = OsPtr<char>(OsAlloc(size + 1));
-        if (!text) {
-            OsLogError("OsMemAlloc failed...");
-            return OS_STS_FAIL;
-        }
-        read = file.Read(text.get(), size, &done);
-    }
-    if (read != OS_STS_SUCCESS) {
-        WHOLE_LOG_FAILURE(quiet, "Read failed...<%s>", path);
-        return OS_STS_FAIL;
-    }
-    if (!own)
-        *buffer = text.release();
-    if (count)
-        *count = done;
-    return OS_STS_SUCCESS;
+EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length, size_t* count, int locktimeout,
+                        EOSFILEREDIRECTION redirection)
+{
+    constexpr size_t kLargestText = 4 << 20;
+    return WholeRead(path, text, quiet, length, count, locktimeout, redirection, kLargestText);
 }
 
 EOSSTS COsFile::WriteFile(const char* path, const void* data, bool quiet, bool flush, int locktimeout, size_t length,
@@ -228,7 +246,7 @@ EOSSTS COsFile::WaitForFile(const char* path, int timeout, int interval, char** 
     for (int waited = 0;; waited += interval) {
         char* text = nullptr;
         size_t count = 0;
-        const EOSSTS read = ReadFile(path, &text, true, 0, &count, interval);
+        const EOSSTS read = OsReadSharedText(path, &text, true, 0, &count, interval);
         OsPtr<char> owner(text);
         if (read == OS_STS_SUCCESS && wanted->holds(count, length)) {
             if (data)

@@ -22,6 +22,7 @@
 namespace {
 
 constexpr int kWalkLinks = 40;
+constexpr char kWalkStrange[] = "it is neither a file nor a folder";
 constexpr int kWalkAttempts = 16;  // to create a name that others make and remove at the same time
 
 // The list only grows, so readers need no lock.
@@ -222,6 +223,14 @@ bool WalkIsBorrowed(const struct stat& status)
     return S_ISREG(status.st_mode) && status.st_nlink > 1 && !(status.st_mode & (S_IWOTH | kOsPathStamp));
 }
 
+// Why nothing of that kind is opened in the place of a shared file; null when it is.
+const char* WalkObjection(const struct stat& status, bool stamps)
+{
+    if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
+        return kWalkStrange;
+    return stamps && WalkIsBorrowed(status) ? "the file has several names" : nullptr;
+}
+
 bool WalkIsPrivate(const struct stat& status)
 {
     return S_ISREG(status.st_mode) && status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
@@ -313,20 +322,25 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     if (!end)
         return file;
     file.shared = end.IsShared();
-    const bool stamps = file.shared && (openflags & O_ACCMODE) != O_RDONLY && !(flags & OS_PATHFLAG_UNSTAMPED);
+    const bool writes = file.shared && (openflags & O_ACCMODE) != O_RDONLY;
+    const bool stamps = writes && !(flags & OS_PATHFLAG_UNSTAMPED);
     const int walkflags = file.shared ? (openflags & ~O_TRUNC) | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY : openflags;
+    struct stat status;
+    // What would be refused afterwards isn't even opened: the close wakes whoever watches the folder, and he tries again.
+    if (writes && fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISLNK(status.st_mode))
+        if (const char* const objection = WalkObjection(status, stamps)) {
+            WalkRefuse(objection, path, flags);
+            return file;
+        }
     // The folder's owner can have a new file come out closed, whatever its mode shall be.
     WalkOpen(end, walkflags | O_CLOEXEC, mode | (stamps ? kOsPathStamp : 0), file);
     if (!file.shared || file.created || (!file && errno != ENXIO && errno != ELOOP))
         return file;
 
-    struct stat status;
-    if (!file || fstat(file.Get(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) {
+    const char* const objection = file && fstat(file.Get(), &status) == 0 ? WalkObjection(status, stamps) : kWalkStrange;
+    if (objection) {
         file.descriptor.Reset();
-        WalkRefuse("it is neither a file nor a folder", path, flags);
-    } else if (stamps && WalkIsBorrowed(status)) {
-        file.descriptor.Reset();
-        WalkRefuse("the file has several names", path, flags);
+        WalkRefuse(objection, path, flags);
     } else {
         WalkPrepare(file, status, openflags, stamps);
     }

@@ -80,11 +80,10 @@ void OsUsbHandOver::CheckProgramInfo()
     if (!COsFile::Exists(m_programinfo.c_str()))
         return;
     OsLogDebug("event>>> program detected, checking to see if it's running...");
-    char* text = nullptr;
-    const EOSSTS read = COsFile::ReadFile(m_programinfo.c_str(), &text, /*quiet=*/true, 0, nullptr, kHandOverLockMs);
-    const OsPtr<char> owner(text);
-    const std::string_view info = text ? text : "";
-    if (read == OS_STS_SUCCESS && info.empty())
+    char info[4096];
+    const EOSSTS read =
+        COsFile::ReadFile(m_programinfo.c_str(), info, /*quiet=*/true, sizeof info, /*count=*/nullptr, kHandOverLockMs);
+    if (read == OS_STS_SUCCESS && !*info)
         return;  // it is just being written
 
     const unsigned long pid = strtoul(OsUsbElement(info, "pid").c_str(), nullptr, 10);

@@ -13,6 +13,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_sharedtext.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_usbtext.h"
@@ -158,7 +159,7 @@ EOSSTS VelReadFile(const char* path, char** text, bool quiet, size_t length, siz
 {
     COsCfg::SetLocalLogFlags();
     const std::string roaming = !path || ListIsSystemFile(path) ? "" : ListRoamingPath(path);
-    return COsFile::ReadFile(roaming.empty() ? path : roaming.c_str(), text, quiet, length, count, locktimeout, redirection);
+    return OsReadSharedText(roaming.empty() ? path : roaming.c_str(), text, quiet, length, count, locktimeout, redirection);
 }
 
 void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUsbFind* filter, COsDnsResolver* resolver,

@@ -244,7 +244,7 @@ void VelmondAskForScanner()
     constexpr int kLockMs = 1000;
     constexpr int kAnswerMs = 5000;
     char* list = nullptr;
-    COsFile::ReadFile(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), &list, /*quiet=*/true);
+    VelReadFile(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), &list, /*quiet=*/true);
     const OsPtr<char> owner(list);
     const std::string buttons = OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_BUTTONS);
     if ((list && !strstr(list, "<usb>")) || !COsFile::Exists(buttons.c_str()))

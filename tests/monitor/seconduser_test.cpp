@@ -127,6 +127,31 @@ TEST_P(SecondUser, LeadsNowhereByALinkInThePlaceOfTheLists)
     EXPECT_EQ(service->Stop(SIGTERM), 0);
 }
 
+TEST_P(SecondUser, NeitherSwellsNorHoldsTheService)
+{
+    Mallory("mkfifo filters/zor_pilvo.filter; truncate -s 8G filters/pcid.txt filters/x.filter; touch ../pnp.list");
+    const auto holder = m_box.Start("mallory", {"python3", "-uc", R"(
+import fcntl, sys
+file = open("/var/pilvo/common/pnp.list", "r+")
+fcntl.lockf(file, fcntl.LOCK_EX)
+print("held")
+sys.stdin.read())"});
+    ASSERT_TRUE(holder->WaitFor("held")) << holder->Output();
+    const auto service = m_box.StartService(GetParam());
+
+    const auto reloads = [&] {
+        const std::string logs = m_box.Logs();
+        int count = 0;
+        for (size_t at = 0; (at = logs.find("received <filtersupdated>", at)) != logs.npos; ++at)
+            ++count;
+        return count;
+    };
+    EXPECT_FALSE(OsTestWaitUntil([&] { return reloads() > 3; }, 3000));
+    const std::string facts = m_box.Read("/proc/" + std::to_string(service->Pid()) + "/status");
+    EXPECT_LT(atoi(facts.c_str() + facts.find("VmHWM:") + strlen("VmHWM:")), 1 << 20) << "KB";
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(Against, SecondUser, testing::Values("anna", "root"), [](const auto& test) { return test.param; });
 
 }  // namespace
