@@ -50,6 +50,7 @@ int CVelmond::RunInstall()
             OsLogError("***Unable to install");
             result = kAppFailed;
         }
+        StopService();  // the former one: an application may have started it meanwhile
     }
     if (m_action != VEL_ACTION_ONLYINSTALL && m_action != VEL_ACTION_ONLYINSTALLNODT) {
         OsLogDebug("start");

@@ -1,5 +1,8 @@
 // velmond installs and uninstalls itself.
 
+#include <atomic>
+#include <thread>
+
 #include "tests/programs/programs.h"
 
 class Installer : public Programs {
@@ -110,6 +113,22 @@ TEST_F(Installer, KeepsWhatIsNewer)
 
     fs::copy_file("/bin/true", kService, fs::copy_options::overwrite_existing);
     EXPECT_EQ(Setup("-oi"), 254) << "it has no version";
+}
+
+TEST_F(Installer, LeavesNoFormerServiceRunning)
+{
+    ASSERT_EQ(Setup("-oind"), 0);
+    std::atomic<bool> installed = false;
+    std::thread applications([&] {  // which need a service, and start one as soon as there is none
+        while (!installed)
+            Run(kUser, {kService, "-d"});
+    });
+    EXPECT_TRUE(ComesOnline());
+    EXPECT_EQ(Setup("-i"), 0);
+    installed = true;
+    EXPECT_THAT(Find(kService + " (deleted)"), testing::IsEmpty());
+    EXPECT_EQ(Setup("-ox"), 0);
+    applications.join();
 }
 
 TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
