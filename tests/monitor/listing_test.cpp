@@ -79,6 +79,7 @@ TEST(Listing, MissesNoScannerWhenItsWatcherIsKilled)
 {
     Box box;
     box.StartScanner({"--usb"});
+    EXPECT_EQ(box.StartService()->Stop(SIGTERM), 0);  // it starts afresh once it has written the first filter
     const auto service = box.StartService();
     const auto application = box.StartWatcher();
     ASSERT_TRUE(application->WaitFor("connected\n"));
