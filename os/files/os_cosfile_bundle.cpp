@@ -185,30 +185,31 @@ private:
             return started;
         }
         EOSSTS status = OS_STS_SUCCESS;
-        for (const size_t member : members) {
-            const OsFilePackageItem& item = m_data.items[member];
-            status = Begin(item);
-            OsFileInfo info;
-            if (status == OS_STS_SUCCESS) {
-                status = COsFile::GetFileInfo(item.source.c_str(), &info);
-                if (status != OS_STS_SUCCESS)
-                    OsLogError("OsFileGetFileInfo failed...<%d> <%s>", status, item.source.c_str());
-            }
-            if (status == OS_STS_SUCCESS) {
-                status = zip.CompressItem(&info, true, m_data.callback, &m_data.progress, nullptr, nullptr,
-                                          item.source.c_str() + folder.size() + 1, "n");
-                if (status != OS_STS_SUCCESS)
-                    OsLogError("CompressItem failed...<%d>", status);
-            }
-            if (status == OS_STS_SUCCESS)
-                status = CountDone(1, item.size);
-            if (status != OS_STS_SUCCESS)
-                break;
-        }
+        for (size_t i = 0; i < members.size() && status == OS_STS_SUCCESS; ++i)
+            status = AddMember(zip, m_data.items[members[i]], folder);
         const EOSSTS finalized = zip.CompressFinalize(status);
         if (status != OS_STS_SUCCESS || finalized != OS_STS_SUCCESS)
             OsLogError("CompressFinalize failed...%d %d <%s>", status, finalized, path.c_str());
         return status != OS_STS_SUCCESS ? status : finalized;
+    }
+
+    EOSSTS AddMember(COsZip& zip, const OsFilePackageItem& item, const std::string& folder)
+    {
+        if (const EOSSTS answer = Begin(item))
+            return answer;
+        OsFileInfo info;
+        if (const EOSSTS known = COsFile::GetFileInfo(item.source.c_str(), &info)) {
+            OsLogError("OsFileGetFileInfo failed...<%d> <%s>", known, item.source.c_str());
+            // Scans come and go while the logs are packed.
+            return known == OS_STS_FILE_NOTFOUND ? CountDone(1, item.size) : known;
+        }
+        const EOSSTS added = zip.CompressItem(&info, true, m_data.callback, &m_data.progress, nullptr, nullptr,
+                                              item.source.c_str() + folder.size() + 1, "n");
+        if (added != OS_STS_SUCCESS) {
+            OsLogError("CompressItem failed...<%d>", added);
+            return added;
+        }
+        return CountDone(1, item.size);
     }
 
     OsFilePackageData& m_data;

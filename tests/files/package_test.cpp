@@ -215,6 +215,20 @@ TEST_F(Package, BundleWithoutZip)
     EXPECT_EQ(OsTestInstallation::Read(Path("out/tree/images/1.jpg")), "one");
 }
 
+// Scans that were handed over before their turn are missing, and nothing else.
+TEST_F(Package, BundleWhileScansAreTakenAway)
+{
+    Make("tree/a.log", "a");
+    Make("tree/images/1.jpg", "one");
+    Make("tree/images/2.jpg", "two");
+    ASSERT_EQ(m_file.PackageBegin(&m_details, true, Watch, &m_progress), 0);
+    ASSERT_EQ(m_file.PackageAdd(&m_details, Path("tree").c_str(), nullptr, true, false), 0);
+    fs::remove(Path("tree/images/1.jpg"));
+    ASSERT_EQ(m_file.PackageCreate(&m_details, Path("a.qvlog").c_str(), false), 0);
+    EXPECT_EQ(m_progress.u32ItemsDone, m_progress.u32TotalItems);
+    EXPECT_TRUE(Run("unzip a.qvlog.zip && cd a/tree && unzip -P 'open sesame' images.qvlog.zip && grep two images/2.jpg"));
+}
+
 // What lacks files because the disk is full isn't a bundle.
 TEST_F(Package, BundleOnAFullDisk)
 {
