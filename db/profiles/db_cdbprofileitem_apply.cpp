@@ -76,7 +76,7 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     if (!quiet)
         FixCurrentAccessAll();
     if (isreset)
-        m_database->NotifyResetProfiles();
+        DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;
 }
 

@@ -15,10 +15,8 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
         return status;
     }
     FixApplied();
-    // What had to follow is no change of the user's.
-    const EOSSTS taken = ResetAllProfileNotifications();
-    m_database->NotifyResetProfiles();
-    return taken;
+    DbTakeAsProfile(m_database);
+    return OS_STS_SUCCESS;
 }
 
 EOSSTS CDbProfileListImpl::FixApplied()

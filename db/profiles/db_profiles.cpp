@@ -163,6 +163,18 @@ void DbStore(CDbDatum* datum, const char* text)
     datum->UpdateProfilesString();
 }
 
+void DbTakeAsProfile(CDatabase* database)
+{
+    for (CDbDatum* datum = database->NotifyGetFirst(DB_NOTIFY_PROFILES); datum;
+         datum = database->NotifyGetNext(DB_NOTIFY_PROFILES, datum)) {
+        if (datum->GetDataType() == DB_DATATYPE_STRING)
+            datum->UpdateProfilesString();
+        else
+            datum->SetProfileLong(datum->GetCurrentLongNoCallback());
+    }
+    database->NotifyResetProfiles();
+}
+
 const DbSharedValue* DbFindShared(EDBID id)
 {
     const DbSharedValue* const found = std::find_if(std::begin(kDbSharedValues), std::end(kDbSharedValues),

@@ -97,6 +97,8 @@ EOSSTS DbCopyFile(const char* source, const char* filename);
 // Puts a value straight into a setting, as its current and its profile's value. The rules run when all are in.
 void DbStore(CDbDatum* datum, int value);
 void DbStore(CDbDatum* datum, const char* text);
+// What the rules then made of the values is the profile's, too: no change of the user's.
+void DbTakeAsProfile(CDatabase* database);
 
 // Values that belong either to each profile or to the machine, as another setting says; in the order of the file that
 // keeps the machine's.

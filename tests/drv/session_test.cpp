@@ -1,5 +1,6 @@
 // What a front end may say to the driver, when, and what it hears.
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -132,7 +133,10 @@ TEST_F(Session, ChoosesAmongSeveralValues)
     for (const char* const change : {"set", "reset"}) {
         EXPECT_EQ(Status(change, "<id>barcodetype</id><value>code3of9</value>"), "success");
         EXPECT_NE(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen);
+        module.Tasks();
         EXPECT_EQ(Set("profile", "Mine"), "success");
+        EXPECT_THAT(module.Tasks(), testing::ElementsAre("resourcelock", "resourceunlock"))
+            << "asks the scanner for nothing";
         EXPECT_EQ(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen) << change;
     }
 }
