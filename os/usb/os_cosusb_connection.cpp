@@ -51,7 +51,7 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
 }
 
 // Under m_vpvLockConnection.
-EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool listed)
+EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
 {
     if (IsConnected())
         return TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
@@ -61,7 +61,7 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool listed)
     OsUsbPod& pod = *m_pod;
     if (!pod.m_blFirstConnect)
         OsLogError("!!! Device has been added...");
-    if (const EOSSTS opened = OpenAgain(iofailure, listed); opened != OS_STS_SUCCESS) {
+    if (const EOSSTS opened = OpenAgain(iofailure, inturn); opened != OS_STS_SUCCESS) {
         DeviceUnlock(/*force=*/true);
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
         return opened;
@@ -80,37 +80,28 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool listed)
     return told;
 }
 
-EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool listed)
+EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool inturn)
 {
     if (OsUsbIsNetwork(Wire())) {
         FreeSockets();  // a loss that was only marked has left them
         SetConnection(OS_USBCONNECTION_CONNECTED);
-        // The open itself tries the lock file only once.
-        if (listed && !m_pod->m_oOsUsbOpen.u8NoDeviceLock && m_pod->m_posfileDeviceLock)
-            LockFile(kConnectionBusyAttempts * kConnectionBusyPauseMs);
         return OpenSocketAndDeviceLock(nullptr, /*lockports=*/!iofailure);
     }
     if (!OsUsbIsBus(Wire())) {
         OsLogError("OsUsbSetConnection: unrecognized eosusbwire...%d", Wire());
         return OS_STS_FAIL;
     }
-    return OpenInTurn(nullptr);
-}
-
-// All programs that follow a scanner open it at the same moment, and each has its interface for a while. An open with a
-// description has waited for the device lock by itself.
-EOSSTS COsUsbImpl::OpenInTurn(OsUsbOpen* open)
-{
-    for (int attempt = 1;; ++attempt) {
+    // This process's other transports share the lock file, and each has the interface for a while.
+    for (int left = inturn ? kConnectionBusyAttempts : 1;; --left) {
         m_pod->m_blClaimRefused = false;
-        const EOSSTS status = OpenAndLock(open, /*lockports=*/true);
-        const bool taken = m_pod->m_blClaimRefused || (!open && status == OS_STS_BUSY);
-        if (!taken || attempt == kConnectionBusyAttempts || !m_turns.Pause(kConnectionBusyPauseMs))
+        const EOSSTS status = OpenAndLock(nullptr, /*lockports=*/true);
+        m_pod->m_blClaimRefused |= status == OS_STS_BUSY;
+        if (!m_pod->m_blClaimRefused || left == 1 || !m_turns.Pause(kConnectionBusyPauseMs))
             return status;
     }
 }
 
-// After a try to open the scanner again: whether another program was quicker.
+// All programs that follow a scanner open it at the same moment. After such a try: whether another one was quicker.
 bool COsUsbImpl::IsTaken()
 {
     return !IsConnected() && (m_pod->m_blClaimRefused || m_pod->m_blLockFileBusy);
@@ -120,9 +111,12 @@ bool COsUsbImpl::IsTaken()
 // thread is called off.
 bool COsUsbImpl::AwaitOtherProgram(OsUsbLockFile& share)
 {
-    if (!m_pod->m_posfileDeviceLock || m_pod->m_posfileDeviceLock->m_szLockPath.empty())
+    if (!m_pod->m_posfileDeviceLock || m_pod->m_oOsUsbOpen.u8NoDeviceLock)
+        return true;
+    if (const OsUsbHold held(m_vpvLockDevice); !held)
         return false;
-    share.m_szLockPath = m_pod->m_posfileDeviceLock->m_szLockPath;
+    else
+        share.m_szLockPath = DeviceLockPath();
     EOSSTS status;
     while ((status = share.TryLock("devicelock.return")) == OS_STS_BUSY)
         if (!m_turns.Pause(kConnectionOtherProgramMs))

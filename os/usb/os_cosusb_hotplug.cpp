@@ -40,7 +40,7 @@ bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
     if (OsUsbLockFile share; AwaitOtherProgram(share)) {
         connection.emplace(m_vpvLockConnection);
         if (*connection && m_pod->m_lIsOpen && !IsConnected())
-            Reconnect(/*iofailure=*/false);
+            Reconnect(/*iofailure=*/false, /*inturn=*/true);
     }
     return !m_turns.IsCalledOff();
 }

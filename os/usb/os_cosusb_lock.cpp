@@ -70,13 +70,21 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
     return NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
 }
 
+// The first call settles it.
+const std::string& COsUsbImpl::DeviceLockPath()
+{
+    std::string& path = m_pod->m_posfileDeviceLock->m_szLockPath;
+    if (path.empty())
+        path = LockPathOf(m_osusbinfo);
+    return path;
+}
+
 // Waits only for a scanner that is there, and as long as it is.
 EOSSTS COsUsbImpl::LockFile(int ms)
 {
     OsUsbLockFile& file = *m_pod->m_posfileDeviceLock;
-    if (file.m_szLockPath.empty())
-        file.m_szLockPath = LockPathOf(m_osusbinfo);
-    OsLogDebug("usb>>> COsUsbImpl::DeviceLock: device lock file %s", file.m_szLockPath.c_str());
+    const std::string& path = DeviceLockPath();
+    OsLogDebug("usb>>> COsUsbImpl::DeviceLock: device lock file %s", path.c_str());
 
     if (ms == 0 || !IsConnected()) {
         const EOSSTS status = file.TryLock("devicelock.once");

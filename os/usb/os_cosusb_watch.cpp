@@ -60,13 +60,13 @@ void COsUsbImpl::StopPnpListWatch()
 EOSSTS COsUsbImpl::MonitorPnpList(COsFile* file)
 {
     const OsUsbOperation running(m_turns);
-    if (OsUsbLockFile share; running && !FollowPnpList(file) && AwaitOtherProgram(share))
-        FollowPnpList(file);
+    if (OsUsbLockFile share; running && !FollowPnpList(file, /*inturn=*/false) && AwaitOtherProgram(share))
+        FollowPnpList(file, /*inturn=*/true);
     return OS_STS_SUCCESS;
 }
 
 // False when the scanner is there, but taken.
-bool COsUsbImpl::FollowPnpList(COsFile* file)
+bool COsUsbImpl::FollowPnpList(COsFile* file, bool inturn)
 {
     if (!m_pod->m_posusbprobe || !m_posusbinfo)
         return true;
@@ -94,7 +94,7 @@ bool COsUsbImpl::FollowPnpList(COsFile* file)
     if (online) {
         Relock();
         const bool unheard = IsConnected() && !OwnerListens();
-        if (Reconnect(/*iofailure=*/false, /*listed=*/true) == OS_STS_SUCCESS || unheard)
+        if (Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS || unheard)
             return true;
     } else {
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
@@ -184,5 +184,5 @@ EOSSTS COsUsbImpl::Rebuild(OsUsbFind& entry, OsUsbOpen& open)
         return status;
     open.osusbfind = entry;
     open.pvHandle = m_posusbinfo;
-    return OpenInTurn(&open);
+    return OpenAndLock(&open, /*lockports=*/true);
 }

@@ -141,7 +141,7 @@ struct OsUsbPod {
     bool m_blSimulation = false;
     OsUsbOpen m_oOsUsbOpen{};  // its pipes stand at their own numbers
     bool m_blLockEndpoint = false;
-    bool m_blClaimRefused = false;  // why a USB open has failed
+    bool m_blClaimRefused = false;  // why a USB open has failed: others have the scanner
     std::atomic<int> m_lIsOpen = 0;
     std::atomic<bool> m_blDisableOsUsbSetConnection = false;  // while a USB open runs
     std::atomic<bool> m_vblIsClosing = false;                 // from a full close to the next open
@@ -344,6 +344,7 @@ private:
     size_t BusChunkSize();
     size_t SocketChunkSize();
 
+    const std::string& DeviceLockPath();
     EOSSTS LockFile(int ms);
     void OpenAuxLock();
     bool NeedsResourceLock(bool reconnect);
@@ -364,17 +365,16 @@ private:
     EOSSTS Simulate(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
     EOSSTS InterruptAttempt(const OsUsbRequest& request, unsigned long& count);
 
-    // listed: a list has told of the return, and has told every other program too.
-    EOSSTS Reconnect(bool iofailure, bool listed = false);
+    // inturn: after AwaitOtherProgram.
+    EOSSTS Reconnect(bool iofailure, bool inturn = false);
     bool IsTaken();
     bool AwaitOtherProgram(OsUsbLockFile& share);
-    EOSSTS OpenAgain(bool iofailure, bool listed);
-    EOSSTS OpenInTurn(OsUsbOpen* open);
+    EOSSTS OpenAgain(bool iofailure, bool inturn);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
     EOSSTS StartPnpListWatch();
-    bool FollowPnpList(COsFile* file);
+    bool FollowPnpList(COsFile* file, bool inturn);
     void StopPnpListWatch();
     void TakeListedNames(const OsUsbFind& listed);
     void Relock();
