@@ -13,8 +13,6 @@
 
 namespace {
 
-enum class ButtonState { kUnbound, kValid, kStale };
-
 // An entry that is too long counts as empty.
 std::string ButtonContent(std::string_view element)
 {
@@ -23,16 +21,13 @@ std::string ButtonContent(std::string_view element)
     return std::string(element.size() < COsMonitorCache::kButtonSize ? element : "");
 }
 
-ButtonState ButtonStateOf(std::string_view element)
+bool ButtonIsStale(std::string_view element)
 {
     const std::string entry = ButtonContent(element);
     const std::string program = OsUsbElement(entry, "program");
     const std::string owner = OsUsbElement(entry, "owner");
-    if (!program.empty() && !COsFile::Exists(program.c_str()))
-        return ButtonState::kStale;
-    if (!owner.empty() && !OsCfgIsSame(owner, "any") && !COsFile::Exists(owner.c_str()))
-        return ButtonState::kStale;
-    return program.empty() || owner.empty() ? ButtonState::kUnbound : ButtonState::kValid;
+    return (!program.empty() && !COsFile::Exists(program.c_str())) ||
+           (!owner.empty() && !OsCfgIsSame(owner, "any") && !COsFile::Exists(owner.c_str()));
 }
 
 }  // namespace
@@ -73,18 +68,12 @@ bool OsButtonsHaveProgram(std::string_view text)
     });
 }
 
-bool OsButtonsHaveValidEntry(std::string_view text)
-{
-    return std::ranges::any_of(OsUsbElements(text, "button"),
-                               [](std::string_view element) { return ButtonStateOf(element) == ButtonState::kValid; });
-}
-
 std::string OsButtonsWithoutStale(std::string_view text)
 {
     std::string kept;
     size_t done = 0;
     for (const std::string_view element : OsUsbElements(text, "button")) {
-        if (ButtonStateOf(element) != ButtonState::kStale)
+        if (!ButtonIsStale(element))
             continue;
         // Its indentation and the line break before it go with it, but nothing else that stands on its lines.
         const auto begin = static_cast<size_t>(element.data() - text.data());

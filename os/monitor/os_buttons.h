@@ -17,10 +17,9 @@ std::string OsButtonsFind(std::string_view text, std::string_view number);
 // An entry's <program> or <owner>, with '/' between the components.
 std::string OsButtonsPath(const std::string& entry, const char* element);
 
-bool OsButtonsAreWhole(std::string_view text);        // else somebody may be writing them, piece by piece
-bool OsButtonsHaveProgram(std::string_view text);     // one that exists
-bool OsButtonsHaveValidEntry(std::string_view text);  // its program exists, and its owner unless that is "any"
-// An entry whose program or owner is gone keeps only its number.
+bool OsButtonsAreWhole(std::string_view text);     // else somebody may be writing them, piece by piece
+bool OsButtonsHaveProgram(std::string_view text);  // one that exists
+// An entry whose program is gone, or its owner unless that is "any", keeps only its number.
 std::string OsButtonsWithoutStale(std::string_view text);
 
 // "key":"value", with JSON's escapes.

@@ -29,7 +29,7 @@ std::string LayoutTidy(const std::string& path, std::string& text)
     if (!OsButtonsAreWhole(text))
         return text;
     const std::string former = std::exchange(text, OsButtonsWithoutStale(text));
-    if (!OsButtonsHaveValidEntry(text)) {
+    if (!OsButtonsHaveProgram(text)) {
         if (const EOSSTS deleted = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE))
             OsLogError("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileDelete failed...<%s> %d", path.c_str(), deleted);
         return "";

@@ -159,8 +159,8 @@ TEST(ButtonsFile, AStaleEntryKeepsItsNumberAndItsNeighbours)
         const std::string stale = "<button><buttonnumber>2</buttonnumber>" + gone + "</button>";
         EXPECT_EQ(OsButtonsWithoutStale("<a>\n  " + stale + "\n" + unbound), "<a>" + emptied + "\n" + unbound);
         EXPECT_EQ(OsButtonsWithoutStale("<a>\n" + valid + stale + "</a>"), "<a>\n" + valid + emptied + "</a>");
-        EXPECT_FALSE(OsButtonsHaveValidEntry(stale + unbound));
-        EXPECT_TRUE(OsButtonsHaveValidEntry(stale + valid));
+        EXPECT_FALSE(OsButtonsHaveProgram(OsButtonsWithoutStale(stale + unbound)));
+        EXPECT_TRUE(OsButtonsHaveProgram(OsButtonsWithoutStale(stale + "<button><program>/bin/sh</program></button>")));
     }
 }
 
