@@ -104,6 +104,7 @@ DbKept CDatabase::KeepAll()
 {
     DbKept kept;
     kept.profile = m_state->profiles->GetCurrentName();
+    kept.profilemodified = ProfileIsModified();
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
         if (!KeptIsUsers(datum))
             continue;
@@ -125,4 +126,7 @@ void CDatabase::ReturnTo(const DbKept& kept)
     }
     KeptPutBackRules(this, kept.rules.c_str());
     FixAccessAll();
+    // Chosen again, the profile took the window's counters and stamp graphic for its own. One saved meanwhile does differ.
+    if (!kept.profilemodified && !ProfileGetSyncProfileFolder())
+        NotifyResetProfiles();
 }

@@ -14,6 +14,7 @@ struct DbKept {
         std::vector<int> selection;
     };
     std::string profile;
+    bool profilemodified = false;
     std::vector<Value> values;
     std::string rules;  // of sorting
 };

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "db/core/db_kept.h"
 #include "tests/profiles/profiles_fixture.h"
 #include "tests/support/common/smalldisk.h"
 
@@ -53,6 +54,10 @@ TEST_F(Profiles, OneIsModifiedJustWhileSomethingDiffers)
     Database()->RememberAll();  // as for a command that fails
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
     Database()->RestoreAll();
+    EXPECT_FALSE(Database()->ProfileIsModified());
+    const DbKept kept = Database()->KeepAll();  // as for a settings window that is cancelled
+    Set(DB_ID_PRINTERINDEX, 7);
+    Database()->ReturnTo(kept);
     EXPECT_FALSE(Database()->ProfileIsModified());
 
     SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 8004);
