@@ -113,10 +113,14 @@ bool COsUsbHttp::KeepRegistered()
             return true;
     }
     m_pod->needsregistration = true;
-    // Without buttons, applications don't announce themselves.
-    if (!m_pod->socket)
-        m_pod->handover.LetGo();
-    Wait(cooldown);
+    if (m_pod->socket) {
+        Wait(cooldown);
+        return false;
+    }
+    // Without buttons, applications don't announce themselves. They have the scanner until there is something to register.
+    m_pod->handover.LetGo();
+    while (Wait(cooldown) == OS_STS_TIMEOUT && !ApiExists(m_pod->paths.buttons) && !OsMonitorIsPairing()) {
+    }
     return false;
 }
 
