@@ -195,6 +195,8 @@ bool COsMonitor::UpdatePnpListFiles(const OsUsbFind* entry)
         COsDeviceList::UpdateFile((family + ".pnp.list").c_str(), &m_record->cache, &only, nullptr, &m_record->watched,
                                   /*keepipv4=*/false, /*skipstatic=*/true, OS_UNIT, __LINE__);
     }
+    if (m_record->online)
+        m_record->online->KeepOnline();
     return true;
 }
 

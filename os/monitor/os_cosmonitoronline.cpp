@@ -71,6 +71,15 @@ void COsMonitorOnline::SetOnline()
         m_localmarker = OnlineTakeMarker(local, "SetOnlineRoaming");
 }
 
+void COsMonitorOnline::KeepOnline()
+{
+    const std::lock_guard lock(m_lock);
+    if (m_mode != OS_USBMONITORMODE_SERVICE || !m_marker || COsFile::Exists(m_path.c_str()))
+        return;
+    if (std::unique_ptr<COsFile> marker = OnlineTakeMarker(m_path.c_str(), "SetOnline"))
+        m_marker = std::move(marker);
+}
+
 void COsMonitorOnline::SetOffline()
 {
     const std::lock_guard lock(m_lock);

@@ -19,7 +19,8 @@ public:
     COsMonitorOnline(const COsMonitorOnline&) = delete;
     COsMonitorOnline& operator=(const COsMonitorOnline&) = delete;
 
-    void SetOnline();  // the service's monitor only
+    void SetOnline();   // the service's monitor only
+    void KeepOnline();  // makes its marker again when somebody has deleted that
     void SetOffline();
     // May wait up to 15 s for a service that runs but isn't online yet.
     bool IsOnline();

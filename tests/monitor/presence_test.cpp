@@ -81,6 +81,16 @@ TEST_F(Presence, ForgetsAnUnpairedScannerThatLeaves)
     EXPECT_TRUE(m_installation.IsLogged(end));
 }
 
+TEST_F(Presence, IsOnlineAgainWithTheNextScannerAfterTheListsFolderWasDeleted)
+{
+    const auto monitor = Service();
+    ASSERT_TRUE(monitor->MonitorStart(false));
+    std::filesystem::remove_all(m_lists);
+    Report(*monitor, OS_USBMONITORACTION_ADD, Scanner(OS_USBWIRE_USB));
+    EXPECT_THAT(Listed(), ElementsAre(OS_USBWIRE_USB));
+    EXPECT_TRUE(Exists(m_lists + "online"));
+}
+
 TEST_F(Presence, NamesTheUserBeforeAnyScannerComes)
 {
     const auto monitor = Service();
