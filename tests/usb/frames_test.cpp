@@ -72,7 +72,15 @@ TEST_F(Frames, ABadHeaderOrACancelLosesTheConnectionUntilTheNextTransfer)
     const std::pair<std::function<void()>, int> troubles[] = {
         {[&] { Raw("bulkin", FramesHeader(4)); }, 0},
         {[&] { Raw("bulkin", FramesHeader(20).substr(0, 8)); }, 200},
-        {[&] { m_client.Do(OS_USBIOCTL_CANCELIOBULKIN); }, 0},
+        {[&] {
+             // One that comes before the read ends nothing.
+             const size_t before = m_client.Changes().size();
+             OsTestWaitUntil([&] {
+                 m_client.Do(OS_USBIOCTL_CANCELIOBULKIN);
+                 return m_client.Changes().size() > before;
+             });
+         },
+         0},
     };
     for (const auto& [trouble, timeout] : troubles) {
         m_client.usb.SetTimeout(OS_USBPIPE_BULKIN, timeout);
