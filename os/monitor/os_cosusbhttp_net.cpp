@@ -110,11 +110,15 @@ bool COsUsbHttp::PollNetwork()
 
     OsLogDebug("event>>> rsp <%s>", OsWithoutPin(reply.text).c_str());
     switch (reply.status) {
-    case kOsHttpOk:
+    case kOsHttpOk: {
+        const unsigned former = m_pod->sequence;
         m_pod->Queue({reply.text});
         if (!m_pod->TakeSequence(reply.text))
             RegisterAgain();
+        else if (m_pod->sequence == former)
+            Wait(kOsUsbHttpRetryMs);  // it may say the same again at once, for ever
         return true;
+    }
     case kOsHttpNotOwner: return false;
     case kOsHttpNoEvent:
     case kOsHttpMethodFailure: return true;
