@@ -38,9 +38,12 @@ TEST_P(NetworkPanel, APressStartsTheProgramAlsoAfterTheScannerWasOff)
     ASSERT_TRUE(application->WaitFor("disconnected\n"));
     EXPECT_TRUE(OsTestWaitUntil([] { return Read(kPnpList).find("<device>") == std::string::npos; }));
     const auto on = [&] {
-        Tell("plug");
-        if (kind.announced)
+        // Its static address is known, too. It must not be found by that first: a press would be lost with the change.
+        if (kind.announced) {
             Announce();
+            EXPECT_TRUE(WaitForText(kPnpList, "<ether>"));
+        }
+        Tell("plug");
     };
     ASSERT_TRUE(PollsAfter(on, kind.server));
     EXPECT_TRUE(PressStartsOnce());
