@@ -107,9 +107,12 @@ EOSSTS COsCfg::SetEnv(const char* name, const char* value)
     int failed;
     {
         const OsEnvironmentLock lock;
-        if (value && !getenv(name) && !strchr(name, '='))
+        const bool added = value && !getenv(name) && !strchr(name, '=');
+        if (added)
             EnvironmentAdd(name);
         failed = value ? setenv(name, value, 1) : unsetenv(name);
+        if (failed && added)
+            unsetenv(name);  // its place still has the text that the next new name will use
     }
     if (failed) {
         OsLogError("SetEnv error...<%s> <%s>", name, value ? value : "");
