@@ -89,6 +89,11 @@ bool UdevIsSameModel(const OsUsbFind& one, const OsUsbFind& other)
     return one.lVid == other.lVid && one.lPid == other.lPid;
 }
 
+bool UdevIsSameScanner(const OsUsbFind& one, const OsUsbFind& other)
+{
+    return UdevIsSameModel(one, other) && !OsUsbSerialNumbersDiffer(one.szSerialNumber, other.szSerialNumber);
+}
+
 std::vector<OsUsbFind> UsbDevicesOfMachine()
 {
     std::vector<OsUsbFind> devices;
@@ -283,10 +288,6 @@ void COsLinuxUdevadm::Report(OsUsbFind& event)
 // What came and went while udevadm didn't listen. The system's list lacks devices without a serial number.
 void COsLinuxUdevadm::ReportMissed()
 {
-    const auto same = [](const OsUsbFind& one, const OsUsbFind& other) {
-        return one.lVid == other.lVid && one.lPid == other.lPid &&
-               (!*one.szSerialNumber || !*other.szSerialNumber || strcmp(one.szSerialNumber, other.szSerialNumber) == 0);
-    };
     const std::vector<OsUsbFind> devices = UsbDevicesOfMachine();
     const std::vector<OsUsbFind> known = m_attached->Entries();
     m_waiting.clear();  // those that are still there are noted anew
@@ -301,7 +302,7 @@ void COsLinuxUdevadm::ReportMissed()
             UdevCopy(event.szSerialNumber, one.szSerialNumber);
             UdevCopy(event.szUsbSerialNumber, one.szSerialNumber);
             if (*one.szSerialNumber &&
-                std::ranges::none_of(those, [&](const OsUsbFind& other) { return same(one, other); }) &&
+                std::ranges::none_of(those, [&](const OsUsbFind& other) { return UdevIsSameScanner(one, other); }) &&
                 CompleteFromModel(event))
                 Report(event);
         }
@@ -351,9 +352,7 @@ bool COsLinuxUdevadm::CompleteFromModel(OsUsbFind& event)
 // The models' list names the scanner that was attached first, and lets no other of its model through until that has gone.
 void COsLinuxUdevadm::NoteWaiting(const OsUsbFind& event)
 {
-    std::erase_if(m_waiting, [&event](const OsUsbFind& one) {
-        return UdevIsSameModel(one, event) && !OsUsbSerialNumbersDiffer(one.szSerialNumber, event.szSerialNumber);
-    });
+    std::erase_if(m_waiting, [&event](const OsUsbFind& one) { return UdevIsSameScanner(one, event); });
     const bool known =
         m_posdevicelistDeviceConfig->FindAndLock(__func__, OS_UNIT, __LINE__, &event, /*loose=*/true, /*idsonly=*/true);
     m_posdevicelistDeviceConfig->LinkUnlock();
