@@ -1,9 +1,6 @@
 #!/usr/bin/env bash
 # Tells whether the user has an active login session: ends with 0 when there is one, else with 1.
-user=${SUDO_USER:-${USER:-}}
-if [ -z "$user" ] || [ ! -d "/home/$user" ]; then
-  user=$(tr '\0' '\n' <"/proc/$$/environ" | sed -n 's/^LOGNAME=//p')
-fi
+user=${ZOR_USERNAME:-${SUDO_USER:-$(id -un)}}  # the service hands on whom it serves
 while read -r session _; do
   case $session in
     '' | *SESSION* | *listed.*) continue ;;

@@ -14,6 +14,7 @@
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,6 +24,7 @@
 #include "os/core/os_coslocale.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 
 namespace {
@@ -36,15 +38,21 @@ char s_szAdministratorUsername[kUserNameSize];  // stays empty on this platform
 std::atomic<int64_t> s_i64NobodyFound{
     -kUserSearchPause};  // when the last search failed, in seconds since the system's start
 
-bool UserHasHome(std::string_view name)
+// Whose home the folder is. Root's tells nothing.
+std::string UserAtHomeIn(const std::string& folder)
 {
-    if (name.empty() || name == "." || name == "..")
-        return false;
     struct stat status;
-    return stat(("/home/" + std::string(name)).c_str(), &status) == 0;
+    if (stat(folder.c_str(), &status) != 0 || status.st_uid == 0)
+        return "";
+    const std::string owner = OsFindUserName(status.st_uid);
+    const std::optional<OsUserAccount> account = OsFindUserAccount(owner.c_str());
+    struct stat home;
+    const bool same =
+        account && stat(account->home.c_str(), &home) == 0 && home.st_dev == status.st_dev && home.st_ino == status.st_ino;
+    return same ? owner : "";
 }
 
-// Looks for the person behind a process that runs as somebody else, in texts that mention a home folder.
+// Looks for the person behind a root process that no login tells of, in texts that mention him or his home.
 class UserSearch {
 public:
     explicit UserSearch(std::string& name) : m_name(name), m_text(new (std::nothrow) char[kUserSearchSize]) {}
@@ -60,35 +68,28 @@ public:
     }
 
 private:
-    // "/home/<name>/..." replaces the name held so far, and clears it when there is no such home.
-    bool TakeFromPath(const char* text)
+    // A path may begin anywhere in the text, and one of its folders may be somebody's home.
+    bool TakeFromPath(std::string_view text)
     {
-        constexpr std::string_view kHome = "/home/";
-        const char* const home = strstr(text, kHome.data());
-        if (!home)
-            return false;
-        const char* const begin = home + kHome.size();
-        m_name.assign(begin, std::min(strcspn(begin, "/"), kUserNameSize - 1));
-        if (UserHasHome(m_name))
-            return true;
-        m_name.clear();
+        for (size_t begin = text.find('/'); begin != text.npos; begin = text.find('/', begin + 1))
+            for (size_t end = begin; end < text.size();) {
+                end = std::min(text.find('/', end + 1), text.size());
+                const std::string folder(text.substr(begin, end - begin));
+                if (access(folder.c_str(), F_OK) != 0)
+                    break;
+                if (m_name = UserAtHomeIn(folder); !m_name.empty())
+                    return true;
+            }
         return false;
     }
 
-    bool Take(const char* name)
+    bool Take(const std::string& name)
     {
-        if (!UserHasHome(name) || strlen(name) >= kUserNameSize)
+        const std::optional<OsUserAccount> account = OsFindUserAccount(name.c_str());
+        if (!account || account->user == 0)
             return false;
         m_name = name;
         return true;
-    }
-
-    bool TakeAccount(uid_t id)
-    {
-        char buffer[4096];
-        passwd account{};
-        passwd* found = nullptr;
-        return getpwuid_r(id, &account, buffer, sizeof buffer, &found) == 0 && found && Take(account.pw_name);
     }
 
     bool Read(pid_t process, const char* file)
@@ -121,7 +122,7 @@ private:
                 if (Take(entry + kLogUser.size()))
                     return true;
             } else if (const char* const id = strstr(entry, kUid.data())) {
-                if (TakeAccount(static_cast<uid_t>(strtoul(id + kUid.size(), nullptr, 10))))
+                if (Take(OsFindUserName(static_cast<uid_t>(strtoul(id + kUid.size(), nullptr, 10)))))
                     return true;
             } else if (TakeFromPath(entry)) {
                 return true;
@@ -153,15 +154,26 @@ int64_t UserSecondsNow()
     return now.tv_sec;
 }
 
+// A process serves the account that it runs as. One of root's serves the person who has logged in and become root.
 std::string UserFind()
 {
+    if (geteuid() != 0)
+        return OsFindUserName(geteuid());
     char login[kUserNameSize] = "";
-    if (getlogin_r(login, sizeof login) != 0)
-        login[0] = 0;
-    std::string name = login;
-    if (name != "root" && !UserHasHome(name))
-        UserSearch(name).Run();
+    if (getlogin_r(login, sizeof login) == 0 && OsFindUserAccount(login))
+        return login;
+    std::string name;
+    UserSearch(name).Run();
     return name;
+}
+
+// What the process that started us has found. Whoever has changed the account since then is somebody else.
+std::string UserInherited()
+{
+    char name[kUserNameSize] = "";
+    COsCfg::GetEnv("ZOR_USERNAME", nullptr, sizeof name, name);
+    const std::optional<OsUserAccount> account = geteuid() != 0 ? OsFindUserAccount(name) : std::nullopt;
+    return account && account->user != geteuid() ? "" : name;
 }
 
 // What the desktop's own tool says; without it the home folder with "Desktop". The home folder is the desktop's parent.
@@ -192,8 +204,8 @@ void UserGetFolder(char* path, size_t size, bool desktop)
     const char* const user = COsCfg::GetUsername();
     if (strncmp(path, kRoot.data(), kRoot.size()) != 0 || (path[kRoot.size()] && path[kRoot.size()] != '/') || !*user)
         return;
-    const std::string moved = "/home/" + std::string(user) + (path + kRoot.size());
-    COsString::SStrCpy(path, size, moved.c_str());
+    if (const std::optional<OsUserAccount> account = OsFindUserAccount(user))
+        COsString::SStrCpy(path, size, (account->home + (path + kRoot.size())).c_str());
 }
 
 // While a command runs, its end must be seen by system(): the disposition of SIGCHLD is the default one then. The last
@@ -253,9 +265,7 @@ const char* COsCfg::GetUsername(char** administrator)
     if (const char* const known = s_szSessionUsername.Get())
         return known;
 
-    char inherited[kUserNameSize] = "";
-    GetEnv("ZOR_USERNAME", nullptr, sizeof inherited, inherited);
-    std::string name = inherited;
+    std::string name = UserInherited();
     if (name.empty()) {
         const int64_t now = UserSecondsNow();
         if (now - s_i64NobodyFound < kUserSearchPause)

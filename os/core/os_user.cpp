@@ -22,6 +22,14 @@ std::optional<OsUserAccount> OsFindUserAccount(const char* name)
     return OsUserAccount{found->pw_uid, found->pw_gid, found->pw_dir};
 }
 
+std::string OsFindUserName(uid_t user)
+{
+    char texts[16384];
+    passwd entry{};
+    passwd* found = nullptr;
+    return getpwuid_r(user, &entry, texts, sizeof texts, &found) == 0 && found ? found->pw_name : "";
+}
+
 std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account)
 {
     int count = 64;

@@ -10,6 +10,8 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
+#include "tests/support/common/installation.h"
+#include "tests/support/common/network.h"
 
 namespace {
 
@@ -47,17 +49,22 @@ TEST(User, DISABLED_Answer)
     fclose(file);
 }
 
-TEST(User, IsFoundBehindAnotherAccount)
+TEST(User, IsFoundBehindRoot)
 {
-    const std::string name = "zortest" + std::to_string(getpid());
-    const std::string home = "/home/" + name;
-    std::filesystem::create_directories(home);
-    // The one who started the program is known by the program's path.
-    const std::string inhome = home + "/bin/app";
-    EXPECT_EQ(AskChild(inhome.c_str(), "HOME=/root"), name + "|" + home + "/Desktop|" + home);
+    const OsTestNetwork apart;
+    OsTestNetwork::Overlay("/etc");
+    OsTestNetwork::Overlay("/home");
+    OsTestNetwork::Run(
+        "echo zorbob:x:4242:4242::/home/COMPANY/bob:/bin/sh >>/etc/passwd; install -do 4242 /home/COMPANY/bob");
+    const std::string answer = "zorbob|/home/COMPANY/bob/Desktop|/home/COMPANY/bob";
+    const auto login = [](const char* uid) { OsTestInstallation::Write("/proc/self/loginuid", uid); };
+    login("4242");
+    EXPECT_EQ(AskChild("sh", "HOME=/root"), answer);
+    // Without a login, the path of the program that started it tells whose it is.
+    login("4294967295");
+    EXPECT_EQ(AskChild("/home/COMPANY/bob/bin/app", "HOME=/root"), answer);
     // A name that was handed over counts without a search, and folders outside /root stay.
     EXPECT_EQ(AskChild("sh", "ZOR_USERNAME=alice HOME=/tmp/rooted"), "alice|/tmp/rooted/Desktop|/tmp/rooted");
-    std::filesystem::remove(home);
 }
 
 TEST(User, RunsCommands)
