@@ -110,7 +110,7 @@ TEST(Listing, OutlivesAServiceThatIsKilled)
 
 TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer)
 {
-    const std::string own = "/home/anna/.scannerlogs/pilvo/common/velmond/filters/";
+    const std::string own = Box::kHome + "/.scannerlogs/pilvo/common/velmond/filters/";
     const std::string pcid = "12345678-1234-1234-1234-123456789012";
     Box box;
     box.Write("/opt/pilvo/common/const.ini", "UseUsersFolder=yes\n", Box::kRoot);

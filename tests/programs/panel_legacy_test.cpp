@@ -71,7 +71,7 @@ TEST_F(LegacyPanel, GetsEachLayoutAndStartsPrograms)
         EXPECT_THAT(Layout("Note"), HasSubstr(item(2, "Note")));
         EXPECT_THAT(Read(kTasks), HasSubstr("legacy.interfaceclose"));
     }
-    EXPECT_EQ(Read(kRan), "anna /home/anna by button\nanna /home/anna by button\n");
+    EXPECT_EQ(Read(kRan), "anna " + kHome + " by button\nanna " + kHome + " by button\n");
     EXPECT_EQ(service->Stop(SIGTERM), 0);
     EXPECT_THAT(Logs(), Not(HasSubstr("471108")));
 }

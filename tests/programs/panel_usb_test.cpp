@@ -48,7 +48,7 @@ TEST_F(UsbPanel, APressStartsTheUsersProgramWhichScans)
     ASSERT_TRUE(application->WaitFor("connected\n"));
 
     ASSERT_TRUE(PressStartsOnce("press 2"));
-    EXPECT_EQ(Read(kRan), "anna /home/anna 0 two words\n");
+    EXPECT_EQ(Read(kRan), "anna " + kHome + " 0 two words\n");
     EXPECT_TRUE(HasPages("/tmp/pages"));
     EXPECT_TRUE(application->WaitFor("button 2\n"));
 
@@ -75,16 +75,16 @@ TEST_F(UsbPanel, AServiceOfRootStartsItAsTheUserWhoCanInterruptIt)
     BindButtons({{1, Script("signals", m_note + " $(grep SigBlk /proc/$$/status)"), {}, "To my desk"}});
     ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
     ASSERT_TRUE(PressStartsOnce());
-    EXPECT_EQ(Read(kRan), "anna /home/anna SigBlk: 0000000000000000\n");
+    EXPECT_EQ(Read(kRan), "anna " + kHome + " SigBlk: 0000000000000000\n");
 }
 
 TEST_F(UsbPanel, AServiceOfRootSendsOnlyImagesThatTheUserCanRead)
 {
     Write("/etc/secret.png", "secret", kRoot, 0640);
-    Write("/home/anna/face.png", "face", kUser, 0600);
+    Write(kHome + "/face.png", "face", kUser, 0600);
     std::string buttons = Read(kButtons);
     buttons.insert(buttons.find("</button>"), "<filename>/etc/secret.png</filename>");
-    Write(kButtons, buttons.insert(sizeof "<ocpbuttons>", "<displayimage>/home/anna/face.png</displayimage>"));
+    Write(kButtons, buttons.insert(sizeof "<ocpbuttons>", "<displayimage>" + kHome + "/face.png</displayimage>"));
     ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
     EXPECT_TRUE(WaitForRegistration(R"("DisplayImage":"ZmFjZQ==")"));
     EXPECT_TRUE(WaitForRegistration(R"("Image":"")"));

@@ -118,8 +118,8 @@ TEST_F(Service, IsTheUsersOwnWhenRootNeedsIt)
     EXPECT_EQ(Run(kRoot, {kConnect}), 0);
     ASSERT_EQ(Find(kService).size(), 1u);
     const std::string process = "/proc/" + std::to_string(Find(kService).front());
-    EXPECT_EQ(OwnerOf(process), OwnerOf("/home/anna"));
-    for (const std::string variable : {"HOME=/home/anna", "USER=anna", "LOGNAME=anna"})
+    EXPECT_EQ(OwnerOf(process), OwnerOf(kHome));
+    for (const std::string& variable : {"HOME=" + kHome, "USER=" + kUser, "LOGNAME=" + kUser})
         EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
 }
 
@@ -129,6 +129,7 @@ TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
     const std::string other = "guido_the_user_17";  // long, and with the words of a heading
     AddUser(other);
     EXPECT_EQ(Run(other, {kService, "-d"}), kRefused);
+    EXPECT_EQ(Run(kRoot, {"ZOR_USERNAME=" + kUser, "su", other, "-c", kService + " -d"}), kRefused) << "in her terminal";
     Login(other);
     EXPECT_EQ(Run(kUser, {kService, "-d"}), kRefused);
 

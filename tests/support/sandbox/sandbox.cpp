@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <sstream>
 
@@ -75,7 +76,9 @@ OsTestSandbox::OsTestSandbox(bool hurried)
 {
     if (!getenv("ZOR_SANDBOX"))
         StartAgainInSandbox();
+    AddUser(kUser, kHome);
     Login(kUser);
+    std::ofstream("/proc/self/loginuid") << getpwnam(kUser.c_str())->pw_uid;
     SandboxDo({SUITE_SOURCE_DIR "/tools/install_tree", SUITE_BUILD_DIR});
     for (const std::string& folder : {kSandboxReports, kLists, kFilters})
         fs::create_directories(folder);
@@ -97,7 +100,6 @@ OsTestSandbox::OsTestSandbox(bool hurried)
     Write(kTasks, "", kRoot, 0666);
     setenv("ZOR_SIMSCRIPT", kScript.c_str(), 1);
     setenv("ZOR_SIMWIRE", "1", 1);
-    setenv("ZOR_USERNAME", kUser.c_str(), 1);
     if (!hurried)
         return;
     setenv("ZOR_DEBUG", "3", 1);  // details, and a library that is loaded again keeps its log
@@ -121,9 +123,9 @@ OsTestSandbox::~OsTestSandbox()
 
 // ---- The computer ----
 
-void OsTestSandbox::AddUser(const std::string& name)
+void OsTestSandbox::AddUser(const std::string& name, const std::string& home)
 {
-    SandboxDo({kSandboxTool, "--add", name});
+    SandboxDo({kSandboxTool, "--add", name, home.empty() ? "/home/" + name : home});
 }
 
 void OsTestSandbox::Login(const std::string& name)

@@ -25,7 +25,8 @@ public:
     using Running = std::unique_ptr<OsTestCommand>;
 
     static inline const std::string kUser = "anna";
-    static inline const std::string kRoot = "root";  // as through kUser's sudo
+    static inline const std::string kHome = "/home/COMPANY/anna";  // as a directory service has it
+    static inline const std::string kRoot = "root";                // as through kUser's sudo
 
     static inline const std::string kService = "/opt/pilvo/velmond/velmond";
     static inline const std::string kConnect = "/opt/pilvo/zor_pilvo/tarnix";
@@ -52,8 +53,8 @@ public:
 
     // ---- The computer ----
 
-    static void AddUser(const std::string& name);
-    static void Login(const std::string& name);  // makes him when he is missing
+    static void AddUser(const std::string& name, const std::string& home = "");  // empty: /home/<name>
+    static void Login(const std::string& name);                                  // makes him when he is missing
     static void LogoutAll();
     // A setting of dsIdentity, for every program and library that starts from now on.
     void Set(const std::string& name, const std::string& value);
