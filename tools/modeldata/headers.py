@@ -49,7 +49,8 @@ def brand_header(catalogue):
 
 def database_header(catalogue):
     lines = HEADER + ["#include <cstdint>", "", '#include "os/built/os_coslocale.h"', ""]
-    entries = [("DB_ID_UNDEFINED", 0)] + [(c.symbol, c.id) for c in catalogue.capabilities] + [("DB_ID_LAST", 320)]
+    end = max(c.id for c in catalogue.capabilities) + 1
+    entries = [("DB_ID_UNDEFINED", 0)] + [(c.symbol, c.id) for c in catalogue.capabilities] + [("DB_ID_LAST", end)]
     lines += enum("EDBID", entries)
     for c in catalogue.capabilities:
         if c.name == "LANGUAGE":
