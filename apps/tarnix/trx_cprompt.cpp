@@ -38,9 +38,22 @@ void PromptPrint(FILE* stream, const std::string& text)
 
 // ---- The texts ----
 
+std::vector<std::string> CPrompt::Languages()
+{
+    std::vector<std::string> languages;
+    COsXml xml;
+    if (TrxLoadResource("LABELS", xml) == kAppSuccess && xml.NodeChild() == OS_STS_SUCCESS)
+        TrxForEachChild(xml, [&](const std::string& name) {
+            if (name != "label" && name != "comment")
+                languages.push_back(name);
+            return true;
+        });
+    return languages;
+}
+
 bool CPrompt::IsLanguage(std::string_view tag)
 {
-    return std::ranges::any_of(kPromptLanguages, [tag](const PromptLanguage& language) { return tag == language.tag; });
+    return std::ranges::count(Languages(), tag) > 0;
 }
 
 int CPrompt::Load(const std::string& tag)

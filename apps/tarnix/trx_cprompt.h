@@ -13,8 +13,9 @@ class COsXml;
 
 class CPrompt {
 public:
-    static bool IsLanguage(std::string_view tag);  // "de_deu", ...
-    int Load(const std::string& tag);              // an empty tag: the language of LANG
+    static std::vector<std::string> Languages();  // the columns of prompts.tsv: "de_deu", ...
+    static bool IsLanguage(std::string_view tag);
+    int Load(const std::string& tag);  // an empty tag: the language of LANG
     const char* GetLabel(const char* name) const;
 
     std::string Format(const char* format, ...) const;

@@ -19,6 +19,27 @@ const char* g_szOsXml =
     "\t<loglevel>0</loglevel>\n"
     "</arguments>";
 
+namespace {
+
+// The last words of the usage text, broken where a line gets too long.
+std::string TarnixLanguageLines()
+{
+    constexpr size_t kWidth = 72;
+    std::string text = "   lang        ";
+    size_t line = 0;
+    for (const std::string& language : CPrompt::Languages()) {
+        if (text.size() - line + language.size() + 2 > kWidth) {
+            line = text.size() + 1;
+            text += '\n' + std::string(18, ' ');
+        }
+        text += ' ' + language + ',';
+    }
+    text.pop_back();
+    return text;
+}
+
+}  // namespace
+
 int TrxMain(int argc, const char** argv)
 {
     OsServicesProcessInterfaceOpen("<interfaceopen></interfaceopen>", /*purge=*/false);
@@ -144,10 +165,7 @@ void CTarnix::PrintUsage() const
     m_prompt.StdOut("   -l           %s\n\n", label("Usage_Language"));
     m_prompt.StdOut("   pairing_id   %s\n", m_prompt.Format("Usage_PairingId", label("Scanner_Ocp_PairingId")).c_str());
     m_prompt.StdOut("                   %s\n\n", label("Usage_PairingId_Note"));
-    m_prompt.StdOut(
-        "   lang         en_usa, ar_arb, ch_chn, ch_twn, cs_cze, de_deu, el_grc,\n"
-        "                   es_esp, fr_fra, hu_hun, it_ita, jp_jpn, ko_kor,\n"
-        "                   nl_nld, pl_pol, pt_bra, ro_rom, ru_rus, tr_tur\n\n");
+    m_prompt.StdOut("%s\n\n", TarnixLanguageLines().c_str());
 }
 
 // ---- Connecting ----

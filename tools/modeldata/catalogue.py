@@ -20,9 +20,6 @@ GROUPS = {
 }
 KINDS = {"enumeration": "CDbEnum", "range": "CDbRange", "string": "CDbString"}
 
-# Languages of the labels, in their fixed order; the first is the one that the texts are written in.
-LABEL_LANGUAGES = ("en_usa ar_arb ch_chn ch_twn cs_cze de_deu el_grc es_esp fr_fra hu_hun it_ita jp_jpn ko_kor nl_nld "
-                   "pl_pol pt_bra ro_rom ru_rus tr_tur").split()
 COMMAS = {"ar_arb": "، ", "ch_chn": "，", "ch_twn": "，", "jp_jpn": "、"}
 
 
@@ -63,6 +60,15 @@ def read_table(name, folder=DATA):
     with open(folder / name, encoding="utf-8", newline="") as file:
         return [{column: value or "" for column, value in row.items()}
                 for row in csv.DictReader(file, delimiter="\t", quoting=csv.QUOTE_NONE)]
+
+
+def read_columns(name, folder=DATA):
+    with open(folder / name, encoding="utf-8") as file:
+        return file.readline().rstrip("\n").split("\t")
+
+
+# Languages of the driver's labels, in their fixed order; the first is the one that the texts are written in.
+LABEL_LANGUAGES = read_columns("texts.tsv")
 
 
 class Catalogue:

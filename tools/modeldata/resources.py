@@ -2,7 +2,7 @@
 import re
 
 from . import pictures, sources
-from .catalogue import LABEL_LANGUAGES, ROOT, read_table
+from .catalogue import ROOT, read_columns, read_table
 
 # Eight digits: major, minor, build, revision. The first blob of every container is one of these.
 VERSIONS = {"driver": "01000000", "velmond": "01070000", "tarnix": "01000000"}
@@ -38,11 +38,12 @@ def model_configuration(catalogue):
 
 def prompts():
     """The console texts of tarnix, which reads them as they are."""
+    folder = ROOT / "apps" / "tarnix"
+    languages = read_columns("prompts.tsv", folder)[2:]  # behind the key and its comment
     lines = ["<labels>"]
-    for row in read_table("prompts.tsv", ROOT / "apps" / "tarnix"):
+    for row in read_table("prompts.tsv", folder):
         lines += ["<item>", f"\t<label>{row['key']}</label>", f"\t<comment>{row['comment']}</comment>"]
-        lines += [f"\t<{language}><![CDATA[{row[language]}]]></{language}>"
-                  for language in LABEL_LANGUAGES]
+        lines += [f"\t<{language}><![CDATA[{row[language]}]]></{language}>" for language in languages]
         lines += ["</item>"]
     return "\n".join(lines + ["</labels>", ""])
 
