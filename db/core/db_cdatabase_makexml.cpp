@@ -10,7 +10,7 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/core/db_cfg.h"
-#include "db/sorting/db_cdbsorter.h"
+#include "db/sorting/db_cdbsortfeature.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -280,10 +280,12 @@ EDBSTS SettingsSender::SendConfigs()
 EDBSTS SettingsSender::SendSorting()
 {
     CDbSorter* const sorter = m_db->GetDbSorter();
-    for (int feature = DB_SORTER_FEATURE_BARCODE; sorter && feature <= DB_SORTER_FEATURE_SIZE; ++feature) {
-        if (!sorter->FeatureExists(feature))
+    if (!sorter)
+        return DB_STS_SUCCESS;
+    for (const DbSortNames& names : kDbSortNames) {
+        if (!sorter->FeatureExists(names.feature))
             continue;
-        char* const rules = sorter->ReconstructXML(feature, false);
+        char* const rules = sorter->ReconstructXML(names.feature, /*report=*/false);
         if (!rules)
             return DB_STS_FAIL;  // the scanner would sort by the rules of an earlier scan
         m_task->Clear();
@@ -291,7 +293,7 @@ EDBSTS SettingsSender::SendSorting()
         m_task->AddPassThrough(rules);
         m_task->FinalizeTask(false, false);
         OsFree(rules);
-        const char* const name = sorter->GetFeatureName(feature);
+        const char* const name = sorter->GetFeatureName(names.feature);
         if (m_task->IsError(true)) {
             OsLogError("<%s> doesn't fit the task...", name);
             return DB_STS_FAIL;

@@ -30,7 +30,7 @@ constexpr char kSorterFixedItems[] =
 
 bool SorterIsFeature(int feature)
 {
-    const bool known = feature >= DB_SORTER_FEATURE_BARCODE && feature <= DB_SORTER_FEATURE_SIZE;
+    const bool known = feature >= 1 && feature <= static_cast<int>(std::size(kDbSortNames));
     if (!known)
         OsLogError("Unrecognized Sorter Feature...%d", feature);
     return known;
@@ -58,6 +58,8 @@ EOSSTS SorterStore(CDbSortFeature* feature, EDB_SORTER_DATATYPE kind, const char
 }
 
 }  // namespace
+
+CDbSorter::CDbSorter(CDatabase* database) : m_pDatabase(database), m_features(std::size(kDbSortNames)) {}
 
 CDbSorter::~CDbSorter()
 {

@@ -86,7 +86,7 @@ using DbSortTaken = std::function<bool(const char* value)>;
 // Every char* that an operation answers is the caller's to free (OsPtr<char>); null is a failure.
 class CDbSorter {
 public:
-    explicit CDbSorter(CDatabase* database) : m_pDatabase(database) {}
+    explicit CDbSorter(CDatabase* database);
     ~CDbSorter();
     CDbSorter(const CDbSorter&) = delete;
     CDbSorter& operator=(const CDbSorter&) = delete;
@@ -200,8 +200,8 @@ private:
     EOSSTS ChangeSettings(EDB_SORTER_FEATURE feature, const Request& request);
 
     CDatabase* const m_pDatabase;
-    CDbConfig* m_pDbConfig = nullptr;  // only for a scanner that sorts
-    CDbSortFeature* m_features[DB_SORTER_FEATURE_SIZE] = {};
+    CDbConfig* m_pDbConfig = nullptr;         // only for a scanner that sorts
+    std::vector<CDbSortFeature*> m_features;  // one for each kind; null where the scanner has none
     E_SORTER_CMD_ACTION m_eCmdAction = SORTER_CMD_NONE;
     E_SORTER_REPORTTYPE m_eReportType = SORTER_REPORTTYPE_UNDEFINED;
     E_SORTER_REPORTCONTEXT m_eReportContext = SORTER_REPORTCONTEXT_NONE;

@@ -6,6 +6,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
 #include "db/profiles/db_cdbprofilelist.h"
+#include "db/sorting/db_cdbsortfeature.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
@@ -313,8 +314,8 @@ int CDrvGuiImpl::DispatcherQuerySupport(COsXml*, long long reply)
     if (has("stamp"))
         ReportStampFormats();
     if (CDbSorter* const sorter = m_database->GetDbSorter())
-        for (int feature = DB_SORTER_FEATURE_BARCODE; feature <= DB_SORTER_FEATURE_SIZE; ++feature)
-            out.Add(sorter->Get(static_cast<EDB_SORTER_FEATURE>(feature), DB_SORTER_DATATYPE_INQUIRY));
+        for (const DbSortNames& names : kDbSortNames)
+            out.Add(sorter->Get(names.feature, DB_SORTER_DATATYPE_INQUIRY));
     out.Number("profilemax", kGuiProfileMax);
     out.Number("profileconfig", CDbProfileList::CheckConfig(DB_PROFILECONFIG_ALL));
     if (g_poslocale)
