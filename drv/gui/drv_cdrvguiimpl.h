@@ -9,7 +9,6 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
-#include <source_location>
 #include <string>
 #include <thread>
 #include <vector>
@@ -95,8 +94,12 @@ private:
     void SuspendHealthCheck() { m_healthsuspended = true; }
     void ResumeHealthCheck() { m_healthsuspended = false; }
     // 1 when the program is lost.
-    int SendToGui(const DrvGuiReply& reply, std::source_location from = std::source_location::current());
-    int SendToGui(std::source_location from = std::source_location::current()) { return SendToGui(Reply(), from); }
+    // The builtins tell the caller's place, also to tools for which std::source_location is none.
+    int SendToGui(const DrvGuiReply& reply, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    int SendToGui(const char* file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        return SendToGui(Reply(), file, line);
+    }
 
     // ---- message ----
     void MessageManagerClear(EDEVDLG dialog);

@@ -301,10 +301,10 @@ void CDrvGuiImpl::CancelForLostProgram()
 
 // Sending
 
-int CDrvGuiImpl::SendToGui(const DrvGuiReply& reply, std::source_location from)
+int CDrvGuiImpl::SendToGui(const DrvGuiReply& reply, const char* file, int line)
 {
     if (reply.Text().empty()) {
-        OsLogSerious("Empty command from %s at %d", from.file_name(), static_cast<int>(from.line()));
+        OsLogSerious("Empty command from %s at %d", file, line);
         return 0;
     }
     std::unique_lock lock(m_mutex);
@@ -312,7 +312,7 @@ int CDrvGuiImpl::SendToGui(const DrvGuiReply& reply, std::source_location from)
     if (m_blGuiStopping)
         return 0;
     if (!m_connected || m_lost) {
-        OsLogDebug("GUI is halted...%s at %d", from.file_name(), static_cast<int>(from.line()));
+        OsLogDebug("GUI is halted...%s at %d", file, line);
         return 1;
     }
     m_drv2gui.ring.push_back(reply.Text());
