@@ -547,7 +547,7 @@ int CDatabase::GetStampCounter()
     return GetCurrentLongFromId(IsIdSupported(DB_ID_STAMPCOUNT) ? DB_ID_STAMPCOUNT : DB_ID_PRINTERINDEX);
 }
 
-// Why the last text was refused, for the settings program
+// Why the last text was refused. Kept for callers that ask; none of our programs does.
 
 void CDatabase::SetLastPrinterError(const char* key)
 {
