@@ -1,5 +1,5 @@
 // A small scanning application, to start your own from. It loads the driver, opens a session, changes the settings it is
-// asked to, scans, and keeps each image as a TIFF file:
+// asked to, scans, and keeps each image as a TIFF file, numbered on from those that the folder already has:
 //
 //     scanpages DRIVER.so [--set id=value]... [--profile NAME] [--out FOLDER]
 //
@@ -15,8 +15,11 @@
 #include <tiffio.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <stdexcept>
 #include <string>
@@ -138,7 +141,34 @@ std::pair<int, int> JpegSubsampling(const uint8_t* data, size_t size)
     return {1, 1};
 }
 
-void WriteTiff(const std::string& file, const std::string& report)
+// The last image that a folder has, by its number.
+int LastNumber(const std::string& folder)
+{
+    int last = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        int number = 0;
+        if (sscanf(entry.path().filename().c_str(), "image%d.tif", &number) == 1)
+            last = std::max(last, number);
+    }
+    return last;
+}
+
+// A new file with the next free number: another scan may write into the same folder.
+int NewFile(const std::string& folder, int& number, std::string& name)
+{
+    for (;;) {
+        char text[32];
+        snprintf(text, sizeof text, "image%04d.tif", ++number);
+        name = text;
+        const int file = open((folder + "/" + name).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file >= 0)
+            return file;
+        if (errno != EEXIST)
+            throw std::runtime_error("can't write " + folder + "/" + name + ": " + strerror(errno));
+    }
+}
+
+std::string WriteTiff(const std::string& folder, int& number, const std::string& report)
 {
     const Block block(Get(report, "imagefilename"));
     const size_t size = std::min<size_t>(block.size(), std::strtoull(Get(report, "imagesize").c_str(), nullptr, 10));
@@ -152,9 +182,10 @@ void WriteTiff(const std::string& file, const std::string& report)
     const bool jpeg = compression.starts_with("jpeg");
     const bool group4 = compression == "group4";
 
-    TIFF* const tiff = TIFFOpen(file.c_str(), "w");
+    std::string name;
+    TIFF* const tiff = TIFFFdOpen(NewFile(folder, number, name), name.c_str(), "w");
     if (!tiff)
-        throw std::runtime_error("can't write " + file);
+        throw std::runtime_error("can't write " + name);
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bitonal ? 1 : 8);
@@ -177,7 +208,8 @@ void WriteTiff(const std::string& file, const std::string& report)
     const bool written = TIFFWriteRawStrip(tiff, 0, const_cast<uint8_t*>(block.data()), static_cast<tmsize_t>(size)) >= 0;
     TIFFClose(tiff);
     if (!written)
-        throw std::runtime_error("can't write " + file);
+        throw std::runtime_error("can't write " + name);
+    return name;
 }
 
 void Show(Scanner& scanner, const std::string& id)
@@ -197,7 +229,8 @@ void Show(Scanner& scanner, const std::string& id)
 int Scan(Scanner& scanner, const std::string& folder)
 {
     scanner.Do("scanbegin", "", "the scan can't begin");
-    for (int image = 0;;) {
+    int number = LastNumber(folder);
+    for (int images = 0;;) {
         const std::string reply = scanner.Send("getoutput", "");
         const std::string status = Get(reply, "status");
         if (status == "noimageready" || status == "endofsheet") {
@@ -208,13 +241,12 @@ int Scan(Scanner& scanner, const std::string& folder)
             scanner.Send("scanend", "");
             if (status != "endofoutput")
                 throw std::runtime_error("the scan ended early: " + status);
-            return image;
+            return images;
         }
         const std::string report = Get(reply, "reportimage");
-        char name[32];
-        snprintf(name, sizeof name, "image%04d.tif", ++image);
-        WriteTiff(folder + "/" + name, report);
-        printf("  %s  %-8s %s, %s\n", name, Get(report, "cameratype").c_str(), Get(report, "imageformat").c_str(),
+        const std::string name = WriteTiff(folder, number, report);
+        ++images;
+        printf("  %s  %-8s %s, %s\n", name.c_str(), Get(report, "cameratype").c_str(), Get(report, "imageformat").c_str(),
                Get(report, "imageresolutionx").c_str());
         fflush(stdout);
         scanner.Do("imageend", Element("imagefilename", Get(report, "imagefilename")), "the image can't be given back");
