@@ -149,12 +149,16 @@ void CDevImpl::SaveImage(const char* report)
     const DevScan& scan = m_pod->scan;
     if (!scan.imagestoapp || !scan.image)
         return;
-    // The file's ending and format follow the data.
+    // The file's ending and format follow the data. With this flag an image that is a whole file stays as it is.
     const std::string path = scan.imagestoappfolder + DevScanText(report, "imageid");
-    scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false, false, 0,
-                       /*a_szPfxFile=*/nullptr, /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr,
-                       /*a_bSign=*/false, /*a_bDateTime=*/false, /*a_bHeaderOnly=*/false);
-    scan.image->Close(/*a_bDeleteInput=*/false, /*a_bDeleteOutput=*/false, /*a_bCloseOnly=*/false);
+    const bool iswhole = strstr(report, "<imagefileext>");
+    const EOSSTS status =
+        scan.image->Create(path.c_str(), report, false, false, OS_IMAGEFILEFORMAT_AUTO, OS_IMAGEMULTIPAGE_NONE, false,
+                           /*a_bIccProfile=*/iswhole, 0, /*a_szPfxFile=*/nullptr, /*a_szPfxPassword=*/nullptr,
+                           /*a_szEncryptionProfile=*/nullptr, /*a_bSign=*/false, /*a_bDateTime=*/false,
+                           /*a_bHeaderOnly=*/false);
+    // On a full disk it would be a good file with black rows.
+    scan.image->Close(/*a_bDeleteInput=*/false, /*a_bDeleteOutput=*/status != OS_STS_SUCCESS, /*a_bCloseOnly=*/false);
 }
 
 // Image ends

@@ -16,18 +16,18 @@ constexpr size_t kConvertHeader = 65536;
 constexpr size_t kConvertReport = 512;
 
 // The header that a TIFF file of the report's image would have. Its file is gone afterwards.
-EOSSTS ConvertMakeHeader(const char* file, const char* report, bool profileanddate, void* header, size_t size,
-                         size_t* length)
+EOSSTS ConvertMakeHeader(const char* file, const char* report, std::span<const uint8_t> data, bool profileanddate,
+                         void* header, size_t size, size_t* length)
 {
-    COsImage* image = OsNew<COsImage>();
+    COsImageImpl* image = OsNew<COsImageImpl>();
     if (!image) {
         OsLogError("OsMemNew failed...");
         return OS_STS_LOWMEMORY;
     }
-    EOSSTS status =
-        image->Create(file, report, true, true, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE, false, profileanddate, 0,
-                      /*a_szPfxFile=*/nullptr, /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr,
-                      /*a_bSign=*/false, profileanddate, /*a_bHeaderOnly=*/true);
+    image->memorydata = data;
+    EOSSTS status = image->Create(file, report, {.temporary = true, .keepmapped = true}, OS_IMAGEFILEFORMAT_TIFF,
+                                  OS_IMAGEMULTIPAGE_NONE, profileanddate, 0, /*pfxfile=*/nullptr, /*pfxpassword=*/nullptr,
+                                  /*encryptionprofile=*/nullptr, /*sign=*/false, profileanddate, /*headeronly=*/true);
     if (status != OS_STS_SUCCESS) {
         OsLogError("Create failed...%d", status);
     } else {
@@ -70,7 +70,8 @@ EOSSTS COsImage::ConvertReportimageToTiff(char* a_szReportImage, size_t a_sizetR
         return OS_STS_LOWMEMORY;
     }
     size_t length = 0;
-    if (const EOSSTS status = ConvertMakeHeader(file.c_str(), a_szReportImage, true, header.get(), kConvertHeader, &length);
+    if (const EOSSTS status =
+            ConvertMakeHeader(file.c_str(), a_szReportImage, {}, true, header.get(), kConvertHeader, &length);
         status != OS_STS_SUCCESS)
         return status;
 
@@ -127,7 +128,8 @@ EOSSTS COsImage::CreateTiffImageFromData(void* a_pvBuffer, size_t a_sizetBuffer,
         return status;
 
     size_t length = 0;
-    const EOSSTS status = ConvertMakeHeader(file, report, false, a_pvBuffer, a_sizetBuffer, &length);
+    const EOSSTS status = ConvertMakeHeader(file, report, {static_cast<const uint8_t*>(a_pvData), a_u32ImageSize}, false,
+                                            a_pvBuffer, a_sizetBuffer, &length);
     if (status != OS_STS_SUCCESS) {
         if (status == OS_STS_LOWMEMORY && length)
             OsLogError("not enough room for TIF header");
@@ -150,11 +152,12 @@ EOSSTS COsImage::CreateTiffFileFromData(const char* a_szFilename, const void* a_
     char report[kConvertReport] = "";
     CreateReportImage(report, sizeof report, nullptr, a_u32ImageSize, a_u32Width, a_u32Height, a_u32Resolution,
                       a_eosimageformat, a_iBitsPerSample, a_iSamplesPerPixel, a_eosimagecompression, a_bPixels);
-    COsImage image;
-    const EOSSTS status = image.Create(a_szFilename, report, false, false, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE,
-                                       /*a_bDirectFile=*/false, /*a_bIccProfile=*/false, 0, /*a_szPfxFile=*/nullptr,
-                                       /*a_szPfxPassword=*/nullptr, /*a_szEncryptionProfile=*/nullptr, /*a_bSign=*/false,
-                                       /*a_bDateTime=*/false, /*a_bHeaderOnly=*/true);
+    COsImageImpl image;
+    image.memorydata = {static_cast<const uint8_t*>(a_pvData), a_u32ImageSize};
+    const EOSSTS status = image.Create(a_szFilename, report, {}, OS_IMAGEFILEFORMAT_TIFF, OS_IMAGEMULTIPAGE_NONE,
+                                       /*iccprofile=*/false, 0, /*pfxfile=*/nullptr, /*pfxpassword=*/nullptr,
+                                       /*encryptionprofile=*/nullptr, /*sign=*/false, /*datetime=*/false,
+                                       /*headeronly=*/true);
     if (status != OS_STS_SUCCESS)
         return status;
     return COsFile::WriteFile(a_szFilename, a_pvData, false, false, -1, a_u32ImageSize, true);

@@ -148,10 +148,13 @@ EOSSTS COsImageImpl::SaveRaw(const char* name, const char* report)
                                   : size >= 2 && memcmp(image, "BM", 2) == 0 ? ".bmp"
                                   : size >= 2 && memcmp(image, "II", 2) == 0 ? ".tif"
                                                                              : ".raw";
-    const EOSSTS status = COsFile::WriteFile((std::string(name) + extension).c_str(),
-                                             size ? static_cast<const void*>(image) : "", false, false, -1, size);
-    if (status != OS_STS_SUCCESS)
+    const std::string path = std::string(name) + extension;
+    const EOSSTS status =
+        COsFile::WriteFile(path.c_str(), size ? static_cast<const void*>(image) : "", false, false, -1, size);
+    if (status != OS_STS_SUCCESS) {
         OsLogError("OsFileWriteFile failed...");
+        COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);  // not half an image
+    }
     return status;
 }
 

@@ -128,7 +128,7 @@ EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, u
     };
     const uint32_t compression = group4 ? 4 : jpeg ? version : 1;
     const uint32_t photometric = colour ? (jpeg ? 6 : 2) : bw && group4 ? 0 : 1;
-    const uint32_t subsampling = colour ? 0x00020002 : 0x00010001;
+    const uint32_t subsampling = colour ? m_subsampling : 0x00010001;
     const uint32_t strip = m_image.position + m_image.header;
     // clang-format off
     const Row rows[] = {
@@ -177,6 +177,31 @@ EOSSTS COsImageImpl::FillInTiffHeader(uint8_t* header, const uint8_t* profile, u
     bytes.resize(m_image.header);
     memcpy(header, bytes.data(), bytes.size());
     return OS_STS_SUCCESS;
+}
+
+// How a JPEG stream stores its colours: columns and rows for each sample of them. Half of both, unless the stream says
+// something else.
+void COsImageImpl::LookUpSubsampling(OsImageView& data, uint64_t dataoffset)
+{
+    constexpr uint64_t kFrameBytes = 12;  // of a frame's marker, as far as it is looked at
+    m_subsampling = 0x00020002;
+    if (m_eosimageformat != OS_IMAGEFORMAT_RGB24 || m_eosimagecompression != OS_IMAGECOMPRESSION_JPEG)
+        return;
+    const auto look = [&](uint64_t at) -> const uint8_t* {
+        if (data)
+            return data.Move(dataoffset + at, kFrameBytes);
+        return at + kFrameBytes <= memorydata.size() ? memorydata.data() + at : nullptr;
+    };
+    const uint8_t* marker = look(2);
+    for (uint64_t at = 2; marker && marker[0] == 0xFF; marker = look(at)) {
+        const uint32_t columns = marker[11] >> 4;
+        const uint32_t rows = marker[11] & 15;
+        if (marker[1] >= 0xC0 && marker[1] <= 0xC2 && columns && rows) {
+            m_subsampling = rows << 16 | columns;
+            return;
+        }
+        at += 2 + (uint64_t{marker[2]} << 8 | marker[3]);
+    }
 }
 
 // The report's date, else the current one.
@@ -232,6 +257,9 @@ EOSSTS COsImageImpl::CreateTiff(const char* name, const OsImageTarget& target, b
     OsPtr<uint8_t> header(OsAlloc(m_image.header));
     if (!header)
         return OS_STS_FAIL;
+    if (headeronly && *m_dataname)
+        data.Open(m_dataname, COsMem::GetPageSize());
+    LookUpSubsampling(data, dataoffset);
     if (FillInTiffHeader(header.get(), profile.Data(), profilelength, {}) != OS_STS_SUCCESS) {
         OsLogSerious("FillInTiffHeader failed...");
         return OS_STS_FAIL;
@@ -302,6 +330,7 @@ EOSSTS COsImageImpl::CreateTiffMultiPage(const char* name, EOSIMAGEMULTIPAGE mul
     }
     page.next = multipage == OS_IMAGEMULTIPAGE_LAST ? 0 : static_cast<uint32_t>(end);
 
+    LookUpSubsampling(data, 0);
     OsPtr<uint8_t> header(OsAlloc(m_image.header));
     if (!header || FillInTiffHeader(header.get(), nullptr, 0, page) != OS_STS_SUCCESS)
         return OS_STS_FAIL;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "os/core/os_habits.h"
@@ -61,6 +62,7 @@ public:
     EOSIMAGEFILEFORMAT fileformat = OS_IMAGEFILEFORMAT_UNDEFINED;
     OsImageDecompressFunction decompress = nullptr;  // a registered one, instead of the library's
     OsPtr<char> metadata;                            // of the scan, for PDF/raster
+    std::span<const uint8_t> memorydata;             // the image data, when the report names no file with it
 
 private:
     // One page of a TIFF file. Pages behind the first have no file header of their own.
@@ -82,6 +84,7 @@ private:
                       bool headeronly);
     EOSSTS CreateTiffMultiPage(const char* name, EOSIMAGEMULTIPAGE multipage, const OsImageTarget& target);
     EOSSTS GetTiffHeaderSize(uint32_t profile, bool named);
+    void LookUpSubsampling(OsImageView& data, uint64_t dataoffset);
     EOSSTS FillInTiffHeader(uint8_t* header, const uint8_t* profile, uint32_t profilelength, const TiffPage& page);
     void SetTiffDate();
 
@@ -115,6 +118,7 @@ private:
     OsImageDescription m_image;
     EOSIMAGEFORMAT m_eosimageformat = OS_IMAGEFORMAT_UNDEFINED;
     EOSIMAGECOMPRESSION m_eosimagecompression = OS_IMAGECOMPRESSION_UNDEFINED;
+    uint32_t m_subsampling = 0;    // of a colour JPEG, as TIFF's entry has it
     char m_profilename[512] = "";  // a colour profile to embed
     char m_datetime[32] = "";      // YYYY:MM:DD hh:mm:ss
     char m_dataname[512] = "";     // the shared-memory block or file with the image data

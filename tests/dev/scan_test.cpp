@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <thread>
 #include <utility>
+#include <vector>
 
+#include "tests/support/common/smalldisk.h"
 #include "tests/support/driver/frontend.h"
 
 namespace {
@@ -108,11 +111,41 @@ TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
 {
     Open("", "<debug><imagestoapp>on</imagestoapp></debug>");
-    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
-    int copies = 0;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(installation.Var()))
-        copies += entry.path().parent_path().filename() == "images" && entry.path().extension() == ".tif";
-    EXPECT_EQ(copies, 2);
+    std::string folder;
+    const auto scan = [&](const std::string& script) {
+        module.SetScript(script);
+        EXPECT_EQ(Status("scanbegin"), "success");
+        std::vector<std::string> images;
+        const auto look = [&](const std::string& reply) {
+            images.push_back(OsTestInstallation::Read(Element(reply, "imagefilename")));
+        };
+        EXPECT_EQ(TakeAll(look), "front1 rear1 endofoutput");
+        EXPECT_EQ(Status("scanend"), "success");
+        return images;
+    };
+    const auto copies = [&](const char* extension) {
+        std::vector<std::string> found;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(installation.Var())) {
+            if (entry.path().parent_path().filename() != "images" || entry.path().extension() != extension)
+                continue;
+            folder = entry.path().parent_path();
+            found.push_back(OsTestInstallation::Read(entry.path()));
+        }
+        return found;
+    };
+    scan("sheet\n");
+    EXPECT_EQ(copies(".tif").size(), 2u);
+
+    // An image that is a whole file gets no header in front of its own.
+    const std::vector<std::string> images = scan("sheet imagefileext=tif\n");
+    EXPECT_TRUE(std::ranges::is_permutation(copies(".raw"), images));
+
+    const OsTestSmallDisk disk(folder);
+    if (!disk)
+        GTEST_SKIP() << "needs the right to mount";
+    scan("sheet\n");
+    scan("sheet imagefileext=tif\n");
+    EXPECT_TRUE(std::filesystem::is_empty(folder)) << "black pages";
 }
 
 }  // namespace

@@ -254,6 +254,45 @@ TEST_F(OsImageTiff, ThreePagesSurviveAFailedOne)
               OS_STS_FAIL);
 }
 
+// Else no reader can tell the colours from the brightness.
+TEST_F(OsImageTiff, SaysHowAJpegStoresItsColours)
+{
+    const std::string start = "\xFF\xD8\xFF\xE0" + std::string("\0\x10JFIF\0\1\1\0\0\1\0\1\0\0", 16);
+    const auto frame = [](char samples) {
+        return std::string("\xFF\xC0\0\x11\x08\0\x0A\0\x0A\3\1", 11) + samples + std::string("\0\2\x11\1\3\x11\1", 7);
+    };
+    const std::string comment = std::string("\xFF\xFE\x40\0", 4) + std::string(0x4000 - 2, 'c');
+    const struct {
+        std::string data;
+        uint32_t expected;
+    } cases[] = {
+        {start + frame(0x11), 0x00010001}, {start + comment + frame(0x21), 0x00010002},  {start + frame(0x22), 0x00020002},
+        {start + frame(0), 0x00020002},    {start + comment.substr(0, 999), 0x00020002},
+    };
+    constexpr size_t kEntry = 10 + 14 * 12 + 8;  // the fifteenth of the first page
+    for (const auto& [data, expected] : cases) {
+        const std::string report =
+            Report(Make("data", data), data.size(), 10, 10, 300, OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG);
+        COsImage image;
+        ASSERT_EQ(Create(image, Path("a.tif"), report, OS_IMAGEFILEFORMAT_TIFF), OS_STS_SUCCESS);
+        EXPECT_EQ(Get32(Read(Path("a.tif")), kEntry), expected);
+        ASSERT_EQ(
+            Create(image, Path("b.tif"), report, OS_IMAGEFILEFORMAT_TIFFMULTIPAGE, {.multipage = OS_IMAGEMULTIPAGE_FIRST}),
+            OS_STS_SUCCESS);
+        EXPECT_EQ(Get32(Read(Path("b.tif")), kEntry), expected);
+
+        ASSERT_EQ(COsImage::CreateTiffFileFromData(Path("c.tif").c_str(), data.data(), static_cast<uint32_t>(data.size()),
+                                                   10, 10, 300, OS_IMAGEFORMAT_RGB24, 0, 0, OS_IMAGECOMPRESSION_JPEG, true),
+                  OS_STS_SUCCESS);
+        EXPECT_EQ(Get32(Read(Path("c.tif")), kEntry), expected);
+        const std::string block = Make("block", data + std::string(1000, '\0'));
+        char text[1024];
+        strcpy(text, Report(block, data.size(), 10, 10, 300, OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG).c_str());
+        ASSERT_EQ(COsImage::ConvertReportimageToTiff(text, sizeof text, false), OS_STS_SUCCESS);
+        EXPECT_EQ(Get32(Read(block), kEntry + 12), expected) << "behind the date";
+    }
+}
+
 TEST_F(OsImageTiff, PutsAHeaderInFrontOfSharedData)
 {
     const std::string data(1000, 'd');
