@@ -94,8 +94,9 @@ EDEVSTS ServiceAddModuleLogs(CDevDevice* device, EDBID_FIRMWARE firmware, std::s
     return DEV_STS_SUCCESS;
 }
 
-// The scanner forgets all this when it is reset, so it counts only when it has reached the disk.
-EOSSTS ServiceWrite(COsFile& file, const std::string& text)
+// The scanner forgets all this when it is reset, so it counts only when it has reached the disk. Earlier reports stay: of a
+// reset that was refused half-way, the first one has what the scanner has forgotten already.
+EOSSTS ServiceAppend(COsFile& file, const std::string& text)
 {
     size_t written = 0;
     EOSSTS status = file.Write(text.data(), text.size(), &written);
@@ -126,11 +127,11 @@ EDEVSTS CDevImpl::ResetScanner()
     if (const EDEVSTS status = ServiceAddModuleLogs(device, firmware, report))
         return status;
     COsFile file;
-    if (file.Open(path, OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+    if (file.Open(path, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         OsLogError("Fail to open file %s", path);
         return DEV_STS_FAIL;
     }
-    if (const EOSSTS status = ServiceWrite(file, report)) {
+    if (const EOSSTS status = ServiceAppend(file, report)) {
         OsLogError("Fail to write file %s...%d", path, status);
         return DEV_STS_FAIL;
     }
