@@ -7,6 +7,7 @@ A scanner has only some of them, and often fewer values: `get` tells what holds 
 
 - **Level** `scanner`: once. `image`: once for each side's bitonal and colour image, chosen with `windowtag`. `window`: the same, and also for each further window of an image.
 - Lengths are in 1/1200 inch. The value in bold is the one to start with, unless the scanner or a profile has another.
+- `devicetype` chooses whose log, meters, calibration and firmware the services of a scanner are about. With a flatbed accessory it starts as `flatbed`, whatever `papersource` says.
 
 This file is made from `db/data` by `tools/gen_modeldata.py --docs`; the build fails when it is out of date.
 
