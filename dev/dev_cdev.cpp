@@ -474,6 +474,19 @@ EDEVSTS CDev::DownloadEnd()
     return m_pdevimpl->DownloadEnd();
 }
 
+void CDev::EndMaintenance()
+{
+    OS_FORWARD(m_pdevimpl);
+    m_pdevimpl->EndMaintenance();
+}
+
+bool CDev::KnowsMeter(EDBID_FIRMWARE firmware, EDBID id)
+{
+    OS_FORWARD(m_pdevimpl, false);
+    const auto known = m_pdevimpl->m_pod->meters.find(id);
+    return known != m_pdevimpl->m_pod->meters.end() && known->second == firmware;
+}
+
 const char* CDev::ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task)
 {
     OS_FORWARD(m_pdevimpl, nullptr);

@@ -93,7 +93,7 @@ public:
     EDEVSTS CalibrateRun();
     EDEVSTS CalibrateReset();
     EDEVSTS CalibrateEnd();
-    void CalibrateStopWaiting();   // from any thread: a begin that waits for paper gives up
+    void CalibrateStopWaiting();   // from any thread: nobody waits for paper or for the lamps any more
     EDEVSTS GetCalibrateStatus();  // busy also when the scanner refused the begin
     bool IsCalibrating();
     void SetCalibrateStatus(EDEVSTS status);
@@ -106,6 +106,8 @@ public:
     EDEVSTS DownloadBegin(const char* file, unsigned size);
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
+    void EndMaintenance();  // a calibration, diagnostics and a download that were begun and not ended
+    bool KnowsMeter(EDBID_FIRMWARE firmware, EDBID id);  // the database has that device's value
     const char* ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task);
     const char* ZuvOrare(EDBID_FIRMWARE firmware, COsXmlTask* task);
     const char* PassThroughZiriv(const char* text);

@@ -3,6 +3,7 @@
 // belongs to one subject; the file of that subject says more.
 
 #include <atomic>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -70,8 +71,11 @@ struct DevImplPod {
     COsSocket* devdatasocket = nullptr;
 
     DevEvents events;
+    DevResource resource;
     DevCalibration calibration;
     DevDiagnostic diagnostic;
+    EDBID_FIRMWARE download = kDevNoModule;  // who waits for new firmware
+    std::map<EDBID, EDBID_FIRMWARE> meters;  // whose value the database has
     DevScan scan;
     DevSaveLog savelog;
 };
@@ -132,7 +136,9 @@ public:
 
     EDEVSTS ResourceLock(bool flatbedonly);
     void ResourceUnlock(bool flatbedonly);
-    void ResourceRemainLocked(bool remain);
+    bool ResourceRemainLocked(bool remain);
+    void ResourceKeep();
+    void ResourceKeepNoLonger();
     EDEVSTS ResourceBegin(bool keeplocked);
     void ResourceEnd();
     EDEVSTS SetupBegin(bool setupscan);
@@ -272,6 +278,7 @@ public:
     void SetCalibrateStatus(EDEVSTS status);
     static void* OsThreadProcCalibrate(void* thread);
     void CalibrateRunThread();
+    void CalibrateFinish(EDEVSTS outcome);
     EDEVSTS DiagnosticBegin(bool quiet);
     EDEVSTS DiagnosticRun(const char* type, const char* value);
     EDEVSTS DiagnosticGetInputResult(DeviceLog* log);
@@ -286,6 +293,7 @@ public:
     EDEVSTS DownloadBegin(const char* file, unsigned size);
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
+    void EndMaintenance();
     const char* ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task);
     const char* ZuvOrare(EDBID_FIRMWARE firmware, COsXmlTask* task);
     const char* PassThroughZiriv(const char* text);

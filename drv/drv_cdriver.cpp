@@ -80,6 +80,7 @@ void CDriver::Close()
 {
     m_gui->Action(DRV_GUIACTION_STOP, nullptr);
     ScanEnd(false, false);
+    m_dev->EndMaintenance();
     FreeScanner();
     m_dev->InterfaceClose();
 }
@@ -119,6 +120,8 @@ EDEVSTS CDriver::HoldScanner()
 {
     if (m_held)
         return DEV_STS_SUCCESS;
+    if (m_dev->IsCalibrating())
+        return DEV_STS_BUSY;
     const EDEVSTS status = m_dev->ResourceBegin(false);
     m_held = status == DEV_STS_SUCCESS;
     return status;
@@ -136,6 +139,8 @@ void CDriver::FreeScanner()
 
 EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
 {
+    if (m_dev->IsCalibrating())
+        return DEV_STS_BUSY;
     if (m_dev->ScanIsScanning()) {
         if (m_state >= DRV_STATE_SCANNING)
             return DEV_STS_BUSY;

@@ -27,8 +27,6 @@ constexpr unsigned kSession = 1U << DRV_STATE_SESSION;
 constexpr unsigned kHeld = 1U << DRV_STATE_HELD;
 constexpr unsigned kScanning = 1U << DRV_STATE_SCANNING | 1U << DRV_STATE_IMAGEOUT;
 
-constexpr bool kTakesScanner = true;
-
 // These run beside the settings program's requests, or wait for its threads.
 constexpr std::string_view kWithoutInterfaceLock[] = {"getoutput", "imageend", "uibegin", "uiend", "sessionend"};
 
@@ -60,26 +58,26 @@ const CDrvProcessCommands::Command CDrvProcessCommands::kCommands[] = {
     {"stampgraphicdelete", kSession | kHeld, &CDrvProcessCommands::StampGraphic, kTakesScanner},
     {"sortmgrsend", kSession | kHeld, &CDrvProcessCommands::SortmgrSend, kTakesScanner},
     {"calibratebegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
+    {"calibraterun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
     {"calibrateend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"calibratereset", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"diagnosticbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"diagnosticrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"diagnosticend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"downloadbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"downloadrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"downloadend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"clearlog", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"resetscanner", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"getcartridgedetected", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"setconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"resetconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"setocpbuttons", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"sortappconfig", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"appinput", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesScanner},
-    {"getconsumablemeters", kSession | kHeld, &CDrvProcessCommands::GetConsumableMeters, kTakesScanner},
-    {"passthroughdevicemanager", kSession | kHeld, &CDrvProcessCommands::PassThroughDeviceManager, kTakesScanner},
-    {"passthroughziriv", kSession | kHeld, &CDrvProcessCommands::PassThroughZiriv, kTakesScanner},
+    {"calibratereset", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"diagnosticbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"diagnosticrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"diagnosticend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"downloadbegin", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"downloadrun", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"downloadend", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"clearlog", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"resetscanner", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"getcartridgedetected", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"setconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"resetconsumablemeter", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"setocpbuttons", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"sortappconfig", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"appinput", kSession | kHeld, &CDrvProcessCommands::Serve, kTakesIdleScanner},
+    {"getconsumablemeters", kSession | kHeld, &CDrvProcessCommands::GetConsumableMeters, kTakesIdleScanner},
+    {"passthroughdevicemanager", kSession | kHeld, &CDrvProcessCommands::PassThroughDeviceManager, kTakesIdleScanner},
+    {"passthroughziriv", kSession | kHeld, &CDrvProcessCommands::PassThroughZiriv, kTakesIdleScanner},
     {"userinput", kScanning, &CDrvProcessCommands::UserInput},
     {"scanrequeststop", kScanning, nullptr},  // CDriver::ScanRequestStop, which runs beside the others
 };
@@ -202,8 +200,10 @@ const char* CDrvProcessCommands::Process(const char* task)
         return Answer(m_refusal ? m_refusal : "badcmd");
     if (!(m_command->states >> m_driver->GetState() & 1))
         return Answer("invalidstate");
-    if (!m_command->takesscanner)
+    if (m_command->scanner == kLeavesScanner)
         return (this->*m_command->handler)();
+    if (m_command->scanner == kTakesIdleScanner && m_driver->GetDev()->IsCalibrating())
+        return Answer(DEV_STS_BUSY);
     const DevResourceScope scanner(m_driver->GetDev());
     return scanner.status != DEV_STS_SUCCESS ? Answer(scanner.status) : (this->*m_command->handler)();
 }
@@ -379,6 +379,7 @@ const char* CDrvProcessCommands::SessionEnd()
 {
     StopUi();
     m_driver->ScanEnd(false, false);
+    m_driver->GetDev()->EndMaintenance();
     m_driver->FreeScanner();
     m_scanholds = m_uiholds = false;
     m_finalword.clear();
@@ -398,6 +399,8 @@ const char* CDrvProcessCommands::ResourceEnd()
 {
     if (m_uibegun)
         return Answer("invalidstate");
+    if (m_driver->GetDev()->IsCalibrating())
+        return Answer(DEV_STS_BUSY);
     m_driver->FreeScanner();
     m_driver->SetState(DRV_STATE_SESSION);
     return Answer("success");

@@ -28,11 +28,16 @@ public:
     OS_XML_HANDLER(CDrvProcessCommands, ExitSetmany);
 
 private:
+    enum ScannerUse {
+        kLeavesScanner,
+        kTakesScanner,      // nobody else may use it meanwhile
+        kTakesIdleScanner,  // nor may a calibration run
+    };
     struct Command {
         const char* name;
         unsigned states;  // bits 1 << EDRVSTATE
         const char* (CDrvProcessCommands::*handler)();
-        bool takesscanner = false;  // nobody else may use it meanwhile
+        ScannerUse scanner = kLeavesScanner;
     };
     static const Command kCommands[];
     static const Command* FindCommand(std::string_view name);

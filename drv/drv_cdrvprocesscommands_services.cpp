@@ -9,6 +9,7 @@
 #include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_text.h"
+#include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -25,9 +26,12 @@ EDEVSTS DrvCalibrateBegin(CDev* dev, const std::string&)
     return dev->IsCalibrating() ? DEV_STS_SUCCESS : dev->CalibrateBegin();
 }
 
-// The end tells how the calibration went.
+// The end tells how the calibration went. The device's own would break off the wait for the lamps.
 EDEVSTS DrvCalibrateEnd(CDev* dev, const std::string&)
 {
+    constexpr int kLookMs = 50;
+    while (dev->IsCalibrating())
+        COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
     const EDEVSTS status = dev->CalibrateEnd();
     return status != DEV_STS_SUCCESS ? status : dev->GetCalibrateStatus();
 }

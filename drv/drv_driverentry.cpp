@@ -2,10 +2,13 @@
 
 #include "drv/drv_driverentry.h"
 
+#include <chrono>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 
+#include "dev/dev_cdev.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_entry.h"
 #include "drv/drv_services.h"
@@ -86,6 +89,23 @@ const char* Close()
     return COsXmlTask::ReportStatusSuccess();
 }
 
+// A getoutput may wait for paper for ever, a calibration for its lamps.
+void BreakIn(std::unique_lock<std::mutex>& command, bool endssession)
+{
+    constexpr std::chrono::milliseconds kLook{50};
+    while (!command.try_lock()) {
+        {
+            const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
+            if (CDriver* const session = g_drvshared.session) {
+                session->CancelScan();
+                if (endssession)
+                    session->GetDev()->CalibrateStopWaiting();
+            }
+        }
+        std::this_thread::sleep_for(kLook);
+    }
+}
+
 const char* Enter(const char* task)
 {
     const std::string_view name = DrvCommandOf(task);
@@ -96,16 +116,11 @@ const char* Enter(const char* task)
     if (name == "scanrequeststop")
         return AskBeside(&CDriver::ScanRequestStop, task);
 
-    std::unique_lock<std::mutex> command(g_drvshared.commandlock, std::try_to_lock);
-    if (!command.owns_lock()) {
-        // A getoutput may wait for paper for ever.
-        if (name == "scanend" || name == "sessionend" || name == "interfaceclose") {
-            const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
-            if (g_drvshared.session)
-                g_drvshared.session->CancelScan();
-        }
+    std::unique_lock<std::mutex> command(g_drvshared.commandlock, std::defer_lock);
+    if (name == "scanend" || name == "sessionend" || name == "interfaceclose")
+        BreakIn(command, /*endssession=*/name != "scanend");
+    else
         command.lock();
-    }
     if (name == "interfaceopen")
         return s_drvReplies.Keep(Open(task));
     if (name == "interfaceclose")

@@ -44,8 +44,8 @@ public:
     int GetDeviceStatus();                                      // kDevAllOnline or kDevNotAllOnline
     int GetFirmware();                                          // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
     void WIAMode(EDEVWIAMODE mode);
-    int GetLampWarmupTimeout();  // milliseconds; -1000 when the scanner didn't say
-    void SetAllowResourceLock(bool allow);
+    int GetLampWarmupTimeout();             // milliseconds; -1000 when the scanner didn't say
+    bool SetAllowResourceLock(bool allow);  // the former value
     CDatabase* GetDatabase();
     CDev* GetDevice();
 
@@ -127,6 +127,7 @@ private:
     bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
     bool IsOnline(EDBID_FIRMWARE firmware);
     void WaitForFlatbed();
+    EDBID_FIRMWARE CalibratedSlot();
     EDEVSTS InquireModule(EDBID_FIRMWARE slot);
     EDEVSTS LearnModule(EDBID_FIRMWARE slot);
     // Restarts one of the kept tasks with a command, and sends a finished one.
@@ -164,6 +165,7 @@ private:
     bool m_inquiriesmerged = false;
     std::atomic<bool> m_resourcebegun{false};
     std::atomic<bool> m_allowresourcelock{false};
+    std::atomic<EDBID_FIRMWARE> m_calibrated{kDevNoModule};  // whose calibration was begun
     std::atomic<bool> m_scanbegun{false};
     std::atomic<bool> m_scanning{false};
     std::atomic<bool> m_scanstopped{false};

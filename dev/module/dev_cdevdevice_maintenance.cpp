@@ -67,14 +67,22 @@ EDEVSTS CDevDevice::CalibrateBegin()
                          DevBool(m_database->GetCurrentLongFromId(DB_ID_CALIBRATEKEEPIMAGE) == kDbTrue));
     if (m_database->Find(DB_ID_CALIBRATIONDIRECTORY))
         command->AddArgumentCheck("calibrationdirectory", m_database->GetCurrentStringFromId(DB_ID_CALIBRATIONDIRECTORY));
-    return command.Send(m_database->GetFirmware(), m_database);
+    m_calibrated = m_database->GetFirmware();
+    return command.Send(m_calibrated, m_database);
+}
+
+// The user may choose the other device before a calibration has ended.
+EDBID_FIRMWARE CDevDevice::CalibratedSlot()
+{
+    const EDBID_FIRMWARE slot = m_calibrated;
+    return slot ? slot : m_database->GetFirmware();
 }
 
 EDEVSTS CDevDevice::CalibrateRun()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateRun()");
     DevCommand command(this, "calibraterun");
-    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    return command ? command.Send(CalibratedSlot(), m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::CalibrateReset()
@@ -95,7 +103,9 @@ EDEVSTS CDevDevice::CalibrateEnd()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::CalibrateEnd()");
     DevCommand command(this, "calibrateend");
-    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    const EDEVSTS status = command ? command.Send(CalibratedSlot(), m_database) : DEV_STS_FAIL;
+    m_calibrated = kDevNoModule;
+    return status;
 }
 
 // ---- Diagnostics ----

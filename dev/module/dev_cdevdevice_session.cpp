@@ -344,10 +344,10 @@ void CDevDevice::ResourceEnd()
                 command.Exchange(slot);
 }
 
-void CDevDevice::SetAllowResourceLock(bool allow)
+bool CDevDevice::SetAllowResourceLock(bool allow)
 {
     OsLogDebug(allow ? "ResourceEnd (SetAllowResourceLock)..." : "ResourceBegin (SetAllowResourceLock)...");
-    m_allowresourcelock = allow;
+    return m_allowresourcelock.exchange(allow);
 }
 
 EDEVSTS CDevDevice::ResourceLock(bool flatbedonly)

@@ -81,6 +81,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
     const EDEVSTS status = m_pod->devdevice->CalibrateBegin();
     const int warmup = database->ConfigGetNumber("lampwarmuptime", DB_CONFIGTARGET_MODEL);
     calibration.lampready = COsTime::GetTimeStamp() + warmup;
+    calibration.begun = status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP;
     if (status == DEV_STS_LAMPSWARMINGUP) {
         SetDriverEvent(DEV_EVENT_LAMPSWARMING, std::to_string(warmup).c_str(), kDevNoModule, nullptr);
         calibration.status = DEV_STS_SUCCESS;
@@ -92,7 +93,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
     return status;
 }
 
-// Busy from now on: nobody may take the calibration for done before its thread has begun.
+// Busy from now on: nobody may take the calibration for done before its thread has begun. The scanner stays locked for it.
 EDEVSTS CDevImpl::CalibrateRun()
 {
     DevCalibration& calibration = m_pod->calibration;
@@ -102,11 +103,19 @@ EDEVSTS CDevImpl::CalibrateRun()
     if (calibration.running.exchange(true))
         return DEV_STS_BUSY;
     calibration.status = DEV_STS_BUSY;
+    ResourceKeep();
     calibration.thread->ThreadWait(COsThread::kStopMs);  // the former one has done its work
     if (calibration.thread->Start("DriverCalibrate", OsThreadProcCalibrate, this) == OS_STS_SUCCESS)
         return DEV_STS_SUCCESS;
-    calibration.Finish(DEV_STS_FAIL);
+    CalibrateFinish(DEV_STS_FAIL);
     return DEV_STS_FAIL;
+}
+
+void CDevImpl::CalibrateFinish(EDEVSTS outcome)
+{
+    ResourceKeepNoLonger();
+    m_pod->calibration.status = outcome;
+    m_pod->calibration.running = false;
 }
 
 void* CDevImpl::OsThreadProcCalibrate(void* thread)
@@ -132,13 +141,15 @@ void CDevImpl::CalibrateRunThread()
         CalibrateShow(this, DEV_MSG_LAMPSWARMING, seconds);
     // Only the wait is given up: an end that comes right after the run waits for the calibration.
     EOSTHREADCMD command = OS_THREADCMD_RUN;
-    while (warming() > 0 && (command = calibration.thread->GetCommand()) == OS_THREADCMD_RUN)
+    bool givenup = false;
+    while (warming() > 0 && !(givenup = calibration.givenup) &&
+           (command = calibration.thread->GetCommand()) == OS_THREADCMD_RUN)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-    if (command == OS_THREADCMD_HALT || command == OS_THREADCMD_SHUTDOWN)
-        return calibration.Finish(DEV_STS_CANCEL);
+    if (givenup || command == OS_THREADCMD_HALT || command == OS_THREADCMD_SHUTDOWN)
+        return CalibrateFinish(DEV_STS_CANCEL);
     if (command != OS_THREADCMD_RUN) {
         OsLogError("Unrecognized eosthreadcmd...%d", command);
-        return calibration.Finish(DEV_STS_FAIL);
+        return CalibrateFinish(DEV_STS_FAIL);
     }
 
     const bool testing =
@@ -146,6 +157,7 @@ void CDevImpl::CalibrateRunThread()
     CalibrateShow(this, testing ? DEV_MSG_TESTING : DEV_MSG_CALIBRATING);
     const EDEVSTS run = m_pod->devdevice->CalibrateRun();
     calibration.ended = true;
+    calibration.begun = false;
     const EDEVSTS end = m_pod->devdevice->CalibrateEnd();
 
     struct Outcome {
@@ -157,7 +169,7 @@ void CDevImpl::CalibrateRunThread()
                             : run || end                  ? Outcome{DEV_STS_FAIL, DEV_MSG_FAILED}
                                                           : Outcome{DEV_STS_SUCCESS, DEV_MSG_SUCCESS};
     CalibrateShow(this, outcome.message);
-    calibration.Finish(outcome.status);
+    CalibrateFinish(outcome.status);
 }
 
 // Once for each calibration: here, or by the thread.
@@ -172,6 +184,7 @@ EDEVSTS CDevImpl::CalibrateEnd()
         calibration.thread->SetCommand(OS_THREADCMD_SHUTDOWN, true);
     while (calibration.running)
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
+    calibration.begun = false;
     return calibration.ended.exchange(true) ? DEV_STS_SUCCESS : m_pod->devdevice->CalibrateEnd();
 }
 

@@ -269,14 +269,12 @@ EDEVSTS CDevImpl::ZirivInterfaceOpen()
 
 void CDevImpl::InterfaceClose()
 {
-    // A calibration may still be at work in a module.
     m_pod->savelog.cancel = true;
+    EndMaintenance();
+    // A calibration may still be at work in a module that is offline.
     for (COsThread* const thread : {m_pod->savelog.thread, m_pod->diagnostic.thread, m_pod->calibration.thread})
         if (thread)
             thread->Stop(false, COsThread::kStopMs);
-    if (m_pod->diagnostic.nesting > 1)
-        m_pod->diagnostic.nesting = 1;
-    DiagnosticEnd();
     for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed})
         if (CDevZiriv* const host = m_pod->zirivactive[firmware])
             host->Unload();

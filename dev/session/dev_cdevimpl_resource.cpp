@@ -1,6 +1,9 @@
 #define OS_UNIT "dev_cdevimpl"
 // The scanner's locks: one around each command, and a lasting one under which those of the commands do nothing.
 
+#include <mutex>
+#include <utility>
+
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
@@ -9,23 +12,50 @@
 EDEVSTS CDevImpl::ResourceLock(bool flatbedonly)
 {
     OsLogDebug("ResourceLock...");
-    if (m_pod->devdevice)
-        return m_pod->devdevice->ResourceLock(flatbedonly);
-    OsLogError("ResourceLock: m_pdevdevice is null, we're allowing the lock, but check this out!!!");
-    return DEV_STS_SUCCESS;
+    if (!m_pod->devdevice) {
+        OsLogError("ResourceLock: m_pdevdevice is null, we're allowing the lock, but check this out!!!");
+        return DEV_STS_SUCCESS;
+    }
+    const std::lock_guard whole(m_pod->resource.lock);
+    const EDEVSTS status = m_pod->devdevice->ResourceLock(flatbedonly);
+    m_pod->resource.commands += status == DEV_STS_SUCCESS && !flatbedonly;
+    return status;
 }
 
 void CDevImpl::ResourceUnlock(bool flatbedonly)
 {
     OsLogDebug("ResourceUnlock...");
-    if (m_pod->devdevice)
-        m_pod->devdevice->ResourceUnlock(flatbedonly);
+    if (!m_pod->devdevice)
+        return;
+    const std::lock_guard whole(m_pod->resource.lock);
+    m_pod->resource.commands -= m_pod->resource.commands > 0 && !flatbedonly;
+    m_pod->devdevice->ResourceUnlock(flatbedonly);
 }
 
-void CDevImpl::ResourceRemainLocked(bool remain)
+// Answers what held before.
+bool CDevImpl::ResourceRemainLocked(bool remain)
 {
-    if (m_pod->devdevice)
-        m_pod->devdevice->SetAllowResourceLock(!remain);
+    return m_pod->devdevice && !m_pod->devdevice->SetAllowResourceLock(!remain);
+}
+
+// The thread that a command has started goes on with the command's lock.
+void CDevImpl::ResourceKeep()
+{
+    DevResource& resource = m_pod->resource;
+    const std::lock_guard whole(resource.lock);
+    resource.kept = resource.commands > 0 && !ResourceRemainLocked(true);
+}
+
+// A command that runs just now frees the scanner when it ends.
+void CDevImpl::ResourceKeepNoLonger()
+{
+    DevResource& resource = m_pod->resource;
+    const std::lock_guard whole(resource.lock);
+    if (!std::exchange(resource.kept, false))
+        return;
+    ResourceRemainLocked(false);
+    if (resource.commands == 0)
+        m_pod->devdevice->ResourceUnlock(false);
 }
 
 EDEVSTS CDevImpl::ResourceBegin(bool keeplocked)
@@ -54,6 +84,9 @@ EDEVSTS CDevImpl::ResourceBegin(bool keeplocked)
 
 void CDevImpl::ResourceEnd()
 {
+    constexpr int kLookMs = 50;
+    while (IsCalibrating())  // it has the scanner until its run has ended
+        COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
     ResourceRemainLocked(false);
     if (m_pod->devdevice)
         m_pod->devdevice->ResourceEnd();

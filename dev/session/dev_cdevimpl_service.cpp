@@ -2,6 +2,7 @@
 // The scanner's reset with its report, the firmware download, and what is handed on to a module as it is.
 
 #include <cstring>
+#include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
@@ -98,10 +99,16 @@ EDEVSTS ServiceAddModuleLogs(CDevDevice* device, EDBID_FIRMWARE firmware, std::s
 // reset that was refused half-way, the first one has what the scanner has forgotten already.
 EOSSTS ServiceAppend(COsFile& file, const std::string& text)
 {
+    uint64_t end = 0;
     size_t written = 0;
-    EOSSTS status = file.Write(text.data(), text.size(), &written);
+    EOSSTS status = file.SetFilePointer64(OS_FILEPOINTER_END, 0);
     if (status == OS_STS_SUCCESS)
-        status = written == text.size() ? file.Flush() : OS_STS_FAIL;
+        status = file.GetFilePointer64(&end);
+    const std::string report = (end > 0 ? "\r\n\r\n" : "") + text;
+    if (status == OS_STS_SUCCESS)
+        status = file.Write(report.data(), report.size(), &written);
+    if (status == OS_STS_SUCCESS)
+        status = written == report.size() ? file.Flush() : OS_STS_FAIL;
     const EOSSTS closed = file.Close();
     return status != OS_STS_SUCCESS ? status : closed;
 }
@@ -154,14 +161,18 @@ EDEVSTS CDevImpl::ResetScanner()
 EDEVSTS CDevImpl::DownloadBegin(const char* file, unsigned size)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
-    return m_pod->devdevice->DownloadBegin(m_pod->database->GetFirmware(), const_cast<char*>(file ? file : ""), size);
+    const EDBID_FIRMWARE firmware = m_pod->database->GetFirmware();
+    const EDEVSTS status = m_pod->devdevice->DownloadBegin(firmware, const_cast<char*>(file ? file : ""), size);
+    if (status == DEV_STS_SUCCESS)
+        m_pod->download = firmware;
+    return status;
 }
 
 EDEVSTS CDevImpl::DownloadRun()
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
     MessageProc(DEV_DLG_FIRMWAREDOWNLOAD, DEV_MSG_DOWNLOADING, nullptr, 0, DEV_BUTTONS_NONE);
-    const EDEVSTS status = m_pod->devdevice->DownloadRun(m_pod->database->GetFirmware());
+    const EDEVSTS status = m_pod->devdevice->DownloadRun(m_pod->download ? m_pod->download : m_pod->database->GetFirmware());
     MessageProc(DEV_DLG_FIRMWAREDOWNLOAD, status == DEV_STS_SUCCESS ? DEV_MSG_SUCCESS : DEV_MSG_FAILED, nullptr, 0,
                 DEV_BUTTONS_NONE);
     return status;
@@ -170,7 +181,22 @@ EDEVSTS CDevImpl::DownloadRun()
 EDEVSTS CDevImpl::DownloadEnd()
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
-    return m_pod->devdevice->DownloadEnd(m_pod->database->GetFirmware());
+    const EDBID_FIRMWARE begun = std::exchange(m_pod->download, kDevNoModule);
+    return m_pod->devdevice->DownloadEnd(begun ? begun : m_pod->database->GetFirmware());
+}
+
+// ---- What a front end leaves open ----
+
+void CDevImpl::EndMaintenance()
+{
+    if (m_pod->calibration.begun || m_pod->calibration.running) {
+        CalibrateStopWaiting();
+        CalibrateEnd();
+    }
+    while (m_pod->diagnostic.nesting > 0)
+        DiagnosticEnd();
+    if (m_pod->download)
+        DownloadEnd();
 }
 
 // ---- Handed on ----

@@ -1,26 +1,29 @@
 #pragma once
-// The state of a calibration and of the diagnostics.
+// The state of a calibration and of the diagnostics, and who holds the scanner.
 
 #include <atomic>
+#include <mutex>
 #include <vector>
 
 #include "dev/dev_types.h"
 
 class COsThread;
 
+// All under the lock.
+struct DevResource {
+    std::mutex lock;
+    int commands = 0;   // that run with the scanner's lock, or would have it if it weren't locked for longer
+    bool kept = false;  // a thread went on with the lock of one
+};
+
 struct DevCalibration {
     std::atomic<EDEVSTS> status{DEV_STS_PROCESSERROR};  // busy while it runs, and when the scanner was
     std::atomic<bool> running{false};                   // the thread has work to do
+    std::atomic<bool> begun{false};                     // the scanner is in it until calibrateend
     std::atomic<bool> ended{false};                     // calibrateend has been sent
-    std::atomic<bool> givenup{false};                   // nobody waits for the paper any more
+    std::atomic<bool> givenup{false};                   // nobody waits for the paper or the lamps any more
     std::atomic<long long> lampready{0};                // seconds since 1970
     COsThread* thread = nullptr;
-
-    void Finish(EDEVSTS outcome)
-    {
-        status = outcome;
-        running = false;
-    }
 };
 
 // The value that keeps a part of the scanner moving while diagnostics are open.
