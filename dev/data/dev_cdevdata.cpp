@@ -146,7 +146,8 @@ EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, C
             version.firmware == firmware && value && value[0])
             text.AddArgumentCheck((std::string("version") + version.name).c_str(), value);
     for (const EDBID id : kDevDataMeters)
-        DevDataAddMeter(database, text, id);
+        if (dev->KnowsMeter(firmware, id))
+            DevDataAddMeter(database, text, id);
     text.FinalizeNonTask("device");
     return text.IsError(true) ? OS_STS_FAIL
                               : DevDataReplace(DevDataPath(database, firmware, "device.xml"), text.GetTaskBuffer());

@@ -189,8 +189,11 @@ EOSSTS SetSerialNumber(const Value& value)
 EOSSTS Meter(const Value& value, EDEVCMDTYPE type)
 {
     const DpDeviceExchange exchange(value.database);
-    value.Record(value.host->SendMeterCommand(value.database->GetFirmware(), type, value.id, nullptr));
-    return OS_STS_SUCCESS;
+    const EDBID_FIRMWARE firmware = value.database->GetFirmware();
+    const EDEVSTS status = value.host->SendMeterCommand(firmware, type, value.id, nullptr);
+    if (status == DEV_STS_SUCCESS)
+        value.device->m_pod->meters[value.id] = firmware;
+    return value.Record(status);
 }
 
 EOSSTS GetMeter(const Value& value)
