@@ -8,6 +8,7 @@
 #include "dev/dev_cdevimpl.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/config/os_coscfg.h"
+#include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 
 // The current value of a setting, 0 when the scanner hasn't got it.
@@ -37,6 +38,13 @@ inline std::string DevScanText(const char* report, const char* element)
     snprintf(end, sizeof end, "</%s>", element);
     COsXml::GetContent(report, start, end, text, sizeof text, true);
     return text;
+}
+
+// Whether the image can be there. A name that is no path may stand for something else than a file.
+inline bool DevScanHasImageFile(const char* report)
+{
+    const std::string name = DevScanText(report, "imagefilename");
+    return !name.starts_with('/') || COsFile::Exists(name.c_str());
 }
 
 // Whether the images of the running scan go through image processing.

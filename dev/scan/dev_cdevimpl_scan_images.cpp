@@ -175,6 +175,11 @@ DevScanRun::Next DevScanRun::Deliver()
 {
     const char* const report = m_report.get();
     const bool hasimage = DevScanHas(report, "<reportimage>");
+    if (hasimage && !DevScanHasImageFile(report)) {
+        OsLogError("ScanThread: no such image file...<%s>", DevScanText(report, "imagefilename").c_str());
+        Drop("missing");
+        return &kDevEndBroken;
+    }
     m_scan.imagequeued = true;
     if (OsLogIsDebug())
         OsLogDebug("st: scanthread.push <%s> <%s>", DevScanText(report, "windowid").c_str(),

@@ -118,6 +118,10 @@ EDEVSTS ProcessRun::Outputs(CDevSecondary* next)
             return Failed("GetOutput", status);
         if (!strstr(output, "<reportimage>"))
             return Failed("GetOutput", DEV_STS_FAIL);  // it didn't fit
+        if (!DevScanHasImageFile(output)) {
+            m_devimpl.ImageEnd(output, true);
+            return Failed("GetOutput (no such image file)", DEV_STS_FAIL);
+        }
 
         if (!m_useraction && m_devimpl.DiscardBlankImage(output)) {
             m_scan.blankdiscarded = true;

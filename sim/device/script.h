@@ -20,6 +20,7 @@
 //     answer resourcelock busy 2  this command is refused with that status twice (without a number: always)
 //     answer setconfig fail 1 2   once, after it has been answered twice
 //     answer getoutput exception 1  the module throws one
+//     answer ziriv.getoutput lostfile 1  it answers with an image whose file isn't there
 //     pad ziriv.setinput 40000 1  the reply is that many bytes longer, once
 //     pieces 3                  image processing sends each reply in three pieces
 //     takes calibraterun 300    this command answers after 300 ms

@@ -108,6 +108,13 @@ TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
     EXPECT_EQ(Current("stampcount"), "8");
 }
 
+TEST_F(Scan, FailsForAnImageThatIsMissing)
+{
+    Open();
+    EXPECT_EQ(RunScan("sheet\nsheet imagefilename=/nowhere/image\nsheet\n"), "front1 rear1 fail");
+    EXPECT_EQ(RunScan("sheet imagefilename=block17\n"), "front1 rear1 endofoutput") << "may be no file";
+}
+
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
 {
     Open("", "<debug><imagestoapp>on</imagestoapp></debug>");
