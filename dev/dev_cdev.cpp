@@ -219,6 +219,12 @@ EDEVSTS CDev::ScanRequestStop(EDEVSTOPACTION action)
     return m_pdevimpl->ScanRequestStop(action);
 }
 
+void CDev::GiveUpProcessing(int waited)
+{
+    OS_FORWARD(m_pdevimpl);
+    m_pdevimpl->GiveUpProcessing(waited);
+}
+
 bool CDev::ScanIsScanning()
 {
     OS_FORWARD(m_pdevimpl, false);

@@ -62,6 +62,9 @@ public:
     EDEVSTS ScanBegin();
     void ScanEnd();
     EDEVSTS ScanRequestStop(EDEVSTOPACTION action);
+    // From any thread: image processing that has owed an answer for so many milliseconds is given up, which ends the call
+    // that waits for it. The next scan starts it again.
+    void GiveUpProcessing(int waited);
     bool ScanIsScanning();
     bool ScanIsFlatbedNext();  // the feeder was empty, and the flatbed was allowed, too
     EDEVSTS GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount);

@@ -98,6 +98,8 @@ public:
     // The image-processing host that serves a role for a slot; may be null.
     CDevZiriv* UseZiriv(EDEVZIRIV role, EDBID_FIRMWARE firmware);
     EDEVSTS ZirivInterfaceOpen();
+    EDEVSTS ZirivRestart();
+    void GiveUpProcessing(int waited);
     void DropFlatbed();  // the model then counts as one without a flatbed
 
     EDEVSTS SessionBegin(DevMessageProc messageproc, bool calledback, COsThread* thread);

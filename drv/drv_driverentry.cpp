@@ -4,11 +4,13 @@
 
 #include <chrono>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <utility>
 
 #include "dev/dev_cdev.h"
+#include "dev/dev_leaving.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_entry.h"
 #include "drv/drv_services.h"
@@ -89,10 +91,12 @@ const char* Close()
     return COsXmlTask::ReportStatusSuccess();
 }
 
-// A getoutput may wait for paper for ever, a calibration for its lamps.
+// A getoutput may wait for paper for ever, a calibration for its lamps, and any command for image processing that hangs.
 void BreakIn(std::unique_lock<std::mutex>& command, bool endssession)
 {
     constexpr std::chrono::milliseconds kLook{50};
+    constexpr std::chrono::seconds kPatience{10};
+    const auto begin = std::chrono::steady_clock::now();
     while (!command.try_lock()) {
         {
             const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
@@ -100,6 +104,8 @@ void BreakIn(std::unique_lock<std::mutex>& command, bool endssession)
                 session->CancelScan();
                 if (endssession)
                     session->GetDev()->CalibrateStopWaiting();
+                if (std::chrono::steady_clock::now() - begin >= kPatience)
+                    session->GetDev()->GiveUpProcessing(0);
             }
         }
         std::this_thread::sleep_for(kLook);
@@ -117,10 +123,13 @@ const char* Enter(const char* task)
         return AskBeside(&CDriver::ScanRequestStop, task);
 
     std::unique_lock<std::mutex> command(g_drvshared.commandlock, std::defer_lock);
-    if (name == "scanend" || name == "sessionend" || name == "interfaceclose")
+    std::optional<DevLeaving> leaving;
+    if (name == "scanend" || name == "sessionend" || name == "interfaceclose") {
+        leaving.emplace();
         BreakIn(command, /*endssession=*/name != "scanend");
-    else
+    } else {
         command.lock();
+    }
     if (name == "interfaceopen")
         return s_drvReplies.Keep(Open(task));
     if (name == "interfaceclose")

@@ -61,6 +61,7 @@ public:
     // The scanner's locks
     EDEVSTS ResourceBegin(bool keeplocked);
     void ResourceEnd();
+    bool IsResourceBegun() const { return m_resourcebegun; }
     EDEVSTS ResourceLock(bool flatbedonly);
     void ResourceUnlock(bool flatbedonly);
 

@@ -10,6 +10,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cfg.h"
+#include "dev/dev_leaving.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
@@ -106,13 +107,31 @@ bool CDevZiriv::CheckQuarn()
     return !m_pod->gone && m_pod->thread && m_pod->thread->SpawnIsRunning();
 }
 
-void CDevZiriv::GiveUp()
+void CDevZiriv::GiveUp(int waited)
 {
+    const long long since = m_pod->awaited;
+    if (since == 0 || DevZirivWait::Now() - since < waited)
+        return;
     const std::lock_guard lock(m_pod->partnerlock);
     if (!m_pod->socket)
         return;
-    m_pod->gone = true;
+    if (!m_pod->gone.exchange(true))
+        OsLogError("image processing doesn't answer, and is given up...%d %d", m_pod->role, m_pod->firmware);
     m_pod->socket->CancelSelect();
+}
+
+// Whoever leaves doesn't ask twice. One that has ended, or closed its channel, was in time.
+void CDevZiriv::GiveUpIfLate(EOSSTS status)
+{
+    if (DevLeaving::IsUnderWay() && (status == OS_STS_TIMEOUT || status == OS_STS_RETRY))
+        GiveUp();
+}
+
+bool CDevZiriv::IsReady()
+{
+    if (m_pod->loaded == DEV_ZIRIVCALL_NONE || !CheckQuarn())
+        return false;
+    return m_pod->loaded == DEV_ZIRIVCALL_INPROCESS || !m_pod->drvlethost || m_pod->drvlethost->IsReady();
 }
 
 const char* CDevZiriv::ZuvOrare(COsXmlTask* task, const char* text, bool forwardall, bool lock)
@@ -174,14 +193,17 @@ const char* CDevZiriv::CallPartner(const char* text, bool forwardall)
         OsLogSerious("OsMemThreadSafeAlloc failed...");
         return COsXmlTask::ReportStatusFail();
     }
-    if (!DropOwedReply() || !Send(text)) {
-        OsLogError("ZIRIV problem...");
-        return COsXmlTask::ReportStatusFail();
-    }
-    if (!Receive(reply, size, text)) {
-        // The partner may end before its answer is out.
-        const bool closes = ZirivHas(text, "<interfaceclose>");
-        return closes ? COsXmlTask::ReportStatusSuccess() : COsXmlTask::ReportStatusFail();
+    {
+        const DevZirivWait waits(*m_pod);
+        if (!DropOwedReply() || !Send(text)) {
+            OsLogError("ZIRIV problem...");
+            return COsXmlTask::ReportStatusFail();
+        }
+        if (!Receive(reply, size, text)) {
+            // The partner may end before its answer is out.
+            const bool closes = ZirivHas(text, "<interfaceclose>");
+            return closes ? COsXmlTask::ReportStatusSuccess() : COsXmlTask::ReportStatusFail();
+        }
     }
 
     const EDBID_FIRMWARE firmware = m_pod->firmware;
@@ -231,8 +253,10 @@ bool CDevZiriv::Receive(char* reply, size_t size, const char* text)
     size_t offset = 0;
     while (m_pod->owed) {
         size_t count = 0;
-        const EOSSTS status = m_pod->socket->ReadString(reply + offset, size - offset, &count, kZirivReplyMs);
+        const EOSSTS status =
+            m_pod->socket->ReadString(reply + offset, size - offset, &count, DevLeaving::Patience(kZirivReplyMs));
         if (status != OS_STS_SUCCESS) {
+            GiveUpIfLate(status);
             OsLogError("ZIRIV problem...firmware=%d", m_pod->firmware);
             OsLogError("eossts=%d task=<%s>", status, text);
             OsLogError("offset=%zu reply=<%.*s>", offset, static_cast<int>(offset), reply);
@@ -256,8 +280,11 @@ bool CDevZiriv::DropOwedReply()
     while (m_pod->owed) {
         char part[4096];
         size_t count = 0;
-        if (m_pod->socket->ReadString(part, sizeof part, &count, kZirivOwedReplyMs) != OS_STS_SUCCESS)
+        const EOSSTS status = m_pod->socket->ReadString(part, sizeof part, &count, DevLeaving::Patience(kZirivOwedReplyMs));
+        if (status != OS_STS_SUCCESS) {
+            GiveUpIfLate(status);
             return false;
+        }
         m_pod->owedend.append(part, count);
         m_pod->owed = m_pod->owedend.find(kZirivReplyEnd) == std::string::npos;
         ZirivKeepEnd(m_pod->owedend);

@@ -41,8 +41,12 @@ public:
     void Unload();
     void UnloadCleanup();
     bool CheckQuarn();
-    // From any thread: ends the call that waits for the partner's reply. The partner counts as gone then.
-    void GiveUp();
+    // From any thread: ends the call that has waited for the partner's reply, or for its start, for so many milliseconds.
+    // The partner counts as gone then.
+    void GiveUp(int waited = 0);
+    // Whether the partner, and the drvlet behind it, can be talked to. Else another one starts, in the same session.
+    bool IsReady();
+    EDEVSTS Restart(bool held);  // held: the scanner is the session's
     const char* ZuvOrare(COsXmlTask* task, const char* text, bool forwardall, bool lock);
     char* UpdateTaskWithTaskreply(const char* task, const char* reply);  // released by the caller
     EDEVSTS GetFreeMemory(OsMemList* list);
@@ -74,6 +78,7 @@ private:
     EDEVSTS LoadLibrary(const char* path);
     EDEVSTS StartPartner(const DevZirivLoadHelperData& data);
     EOSSTS WaitForExit();
+    void Kill();
 
     // Steps of a call
     const char* CallLibrary(const char* text);
@@ -81,6 +86,7 @@ private:
     bool Send(const char* text);
     bool Receive(char* reply, size_t size, const char* text);
     bool DropOwedReply();
+    void GiveUpIfLate(EOSSTS status);
 
     // Steps of the commands
     int Process(const char* reply, EDBID_FIRMWARE firmware, CDatabase* user, bool scanning = false);

@@ -6,6 +6,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_configtext.h"
+#include "dev/dev_leaving.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
@@ -206,20 +207,24 @@ void* CDevZiriv::LoadHelperLaunchpad(void* thread)
 EDEVSTS CDevZiriv::LoadHelper(DevZirivLoadHelperData* data)
 {
     OsLogDebug(">>> CDevZiriv::LoadHelper(%d,%d)", m_pod->role, m_pod->firmware);
-    for (int attempt = 1; attempt <= kLoadAttempts; ++attempt) {
-        m_pod->thread = OsNew<COsThread>();
-        m_pod->socket = OsNew<COsSocket>();
+    m_pod->gone = false;
+    for (int attempt = 1; attempt <= kLoadAttempts && !m_pod->gone; ++attempt) {
+        {
+            const std::lock_guard partner(m_pod->partnerlock);
+            m_pod->thread = OsNew<COsThread>();
+            m_pod->socket = OsNew<COsSocket>();
+        }
         if (!m_pod->thread || !m_pod->socket) {
             OsLogSerious("OsMemNew failed...");
             break;
         }
+        const DevZirivWait waits(*m_pod);
         if (StartPartner(*data) != DEV_STS_SUCCESS)
             break;
         const EOSSTS status =
             m_pod->socket->Accept(static_cast<unsigned>(data->longwait ? kLoadLongMs : kLoadConnectMs), m_pod->thread);
         if (status == OS_STS_SUCCESS) {
             m_pod->owed = false;
-            m_pod->gone = false;
             m_pod->socket->MonitorChildProcess(m_pod->thread->SpawnProcessId());
             m_pod->loaded = m_pod->call;
             return DEV_STS_SUCCESS;
@@ -227,7 +232,7 @@ EDEVSTS CDevZiriv::LoadHelper(DevZirivLoadHelperData* data)
         OsLogDebug("Accept failed...%d (attempt %d of 3)", status, attempt);
         m_pod->thread->SpawnStop(kLoadStopMs);
         UnloadCleanup();
-        if (attempt < kLoadAttempts)
+        if (attempt < kLoadAttempts && !m_pod->gone)
             COsTime::Sleep(kLoadPauseMs, OS_UNIT, __LINE__);
     }
     UnloadCleanup();
@@ -284,8 +289,10 @@ EDEVSTS CDevZiriv::StartPartner(const DevZirivLoadHelperData& data)
 void CDevZiriv::Unload()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevZiriv::Unload()");
+    const DevLeaving leaving;
     CDevZiriv* const drvlet = m_pod->drvlethost;
-    // As a rule the drvlet gets the end through this host. It finishes what it is doing, and isn't killed.
+    // As a rule the drvlet gets the end through this host. It finishes what it is doing, and isn't killed unless it was
+    // given up.
     const bool forwards = m_pod->loaded != DEV_ZIRIVCALL_NONE && CheckQuarn();
     if (m_pod->loaded != DEV_ZIRIVCALL_NONE) {
         SessionEnd();
@@ -296,20 +303,51 @@ void CDevZiriv::Unload()
 
     if (const EOSSTS status = WaitForExit()) {
         OsLogError("SpawnWait failed (so we'll try to kill it)...%d", status);
-        const std::lock_guard lock(m_pod->partnerlock);
-        m_pod->thread->SpawnStop(kLoadStopMs);
+        Kill();
     }
     if (drvlet) {
-        drvlet->WaitForExit();
+        if (drvlet->WaitForExit() != OS_STS_SUCCESS && drvlet->m_pod->gone)
+            drvlet->Kill();
         drvlet->UnloadCleanup();
     }
     UnloadCleanup();
 }
 
+void CDevZiriv::Kill()
+{
+    const std::lock_guard lock(m_pod->partnerlock);
+    m_pod->thread->SpawnStop(kLoadStopMs);
+}
+
+// The new partner hears what the former one was told last; the settings come with the next set-up.
+EDEVSTS CDevZiriv::Restart(bool held)
+{
+    OsLogError("image processing has gone, and starts again...%d", m_pod->firmware);
+    Unload();
+    for (CDevZiriv* const host : {this, m_pod->drvlethost})
+        if (host)
+            for (std::atomic<bool>* const begun :
+                 {&host->m_pod->sessionbegun, &host->m_pod->resourcebegun, &host->m_pod->setupbegun, &host->m_pod->scanbegun,
+                  &host->m_pod->scanendpending})
+                *begun = false;
+    EDEVSTS status = Load();
+    if (status != DEV_STS_SUCCESS)
+        return status;
+    status = InterfaceOpen();
+    if (status == DEV_STS_SUCCESS)
+        status = SessionBegin();
+    if (status == DEV_STS_SUCCESS && held)
+        status = ResourceBegin();
+    if (status != DEV_STS_SUCCESS)
+        Unload();
+    return status;
+}
+
 EOSSTS CDevZiriv::WaitForExit()
 {
     const std::lock_guard lock(m_pod->partnerlock);
-    return m_pod->thread ? m_pod->thread->SpawnWait(OsLogIsDebug() ? 5 * kLoadStopMs : kLoadStopMs) : OS_STS_SUCCESS;
+    const int patience = m_pod->gone ? 0 : OsLogIsDebug() ? 5 * kLoadStopMs : kLoadStopMs;
+    return m_pod->thread ? m_pod->thread->SpawnWait(patience) : OS_STS_SUCCESS;
 }
 
 void CDevZiriv::UnloadCleanup()

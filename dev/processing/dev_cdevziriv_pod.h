@@ -2,6 +2,7 @@
 // What a CDevZiriv holds. Only its own files include this.
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <string>
 
@@ -39,9 +40,10 @@ struct DevZirivPod {
     const char* (*zuvorare)(const char*) = nullptr;
     COsFile* library = nullptr;
     int taskid = 0;
-    bool owed = false;              // a reply is still to come, for a task that nobody waits for any more
-    std::string owedend;            // the last characters that have come of it
-    std::atomic<bool> gone{false};  // it runs, but can't be talked to any more
+    bool owed = false;                  // a reply is still to come, for a task that nobody waits for any more
+    std::string owedend;                // the last characters that have come of it
+    std::atomic<bool> gone{false};      // it runs, but can't be talked to any more
+    std::atomic<long long> awaited{0};  // since when it has owed an answer, in milliseconds; 0: it doesn't
 
     // Other threads look whether the process runs, and end a wait for it.
     std::mutex partnerlock;
@@ -62,6 +64,24 @@ struct DevZirivPod {
 
     std::atomic<bool> skipimageprocessing{false};  // of the current scan
     std::atomic<bool> useimageprocessing{false};
+};
+
+// Lasts as long as the partner owes an answer.
+class DevZirivWait {
+public:
+    explicit DevZirivWait(DevZirivPod& pod) : m_pod(pod) { pod.awaited = Now(); }
+    ~DevZirivWait() { m_pod.awaited = 0; }
+    DevZirivWait(const DevZirivWait&) = delete;
+    DevZirivWait& operator=(const DevZirivWait&) = delete;
+
+    static long long Now()
+    {
+        using namespace std::chrono;
+        return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    }
+
+private:
+    DevZirivPod& m_pod;
 };
 
 // The record of one thread that starts a partner. It lives as long as the load.

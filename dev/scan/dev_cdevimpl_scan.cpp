@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "dev/data/dev_cdevdata.h"
+#include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
@@ -20,7 +21,7 @@ constexpr int kScanPollMs = 10;
 constexpr int kScanStartMs = 5000;
 constexpr int kScanEndStartMs = 1000;
 constexpr int kScanEndMs = 3000;
-constexpr int kScanEndSlowMs = 10000;  // more for image processing that is busy with a large image
+constexpr int kScanEndSlowMs = 7000;  // more for image processing that is busy with a large image
 
 // One end of a scan at a time, whichever device it is. Held for seconds, so it sleeps.
 std::mutex s_scanEnd;
@@ -28,13 +29,14 @@ std::mutex s_scanEnd;
 // As a rule it waits for its workers, and they for a partner that doesn't answer.
 void ScanBreakThread(CDevImpl& devimpl, COsThread* thread)
 {
-    if (thread->ThreadWait(kScanEndSlowMs) == OS_STS_SUCCESS)
+    constexpr int kLookMs = 100;
+    if (thread->ThreadWait(static_cast<int>(DevLeaving::Patience(kScanEndSlowMs))) == OS_STS_SUCCESS)
         return;
-    const DevImplPod& pod = *devimpl.m_pod;
-    const EDBID_FIRMWARE firmware = pod.firmwarecurrent;
-    for (CDevZiriv* const host : {pod.ziriv[firmware], pod.zirivdrvlet[firmware]})
-        if (host)
-            host->GiveUp();
+    for (int waited = 0; waited < kScanEndMs; waited += kLookMs) {
+        devimpl.GiveUpProcessing(0);
+        if (thread->ThreadWait(kLookMs) == OS_STS_SUCCESS)
+            return;
+    }
     thread->Stop(false, kScanEndMs);
 }
 
@@ -56,7 +58,7 @@ bool ScanEndThread(CDevImpl& devimpl)
         scan.stopstatus = DEV_STS_CANCEL;
         thread->SetCommand(OS_THREADCMD_HALT, true);
         event->SimpleEventSet();
-        if (thread->ThreadWait(kScanEndMs) != OS_STS_SUCCESS) {
+        if (thread->ThreadWait(static_cast<int>(DevLeaving::Patience(kScanEndMs))) != OS_STS_SUCCESS) {
             OsLogError("scan thread won't die, exiting anyways...");
             ScanBreakThread(devimpl, thread);
         }
@@ -174,6 +176,8 @@ EDEVSTS CDevImpl::ScanRequestStop(EDEVSTOPACTION action)
 
     switch (action) {
     case DEV_STOPACTION_STOPFEEDING:
+        if (!scan.stoprequested)
+            scan.lastoutput = std::chrono::steady_clock::now();
         // At once, so that no further sheet is fed; the thread asks again when it is free.
         m_pod->devdevice->ScanRequestStop(m_pod->firmwarecurrent);
         scan.stopstatus = DEV_STS_CANCEL;
@@ -197,6 +201,7 @@ void CDevImpl::ScanEnd()
 {
     if (GetDriverState() <= DRV_STATE_OPEN && !ScanIsScanning())
         return;
+    const DevLeaving leaving;
     bool scanned;
     {
         const std::lock_guard lock(s_scanEnd);

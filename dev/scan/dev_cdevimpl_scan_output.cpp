@@ -25,6 +25,15 @@ bool OutputIsAtRest(CDevImpl& devimpl)
            devimpl.m_pod->devimageend->GetCountPending() >= scan.imagecachesize;
 }
 
+// After a stop the images under way still come. When none has come for so long, image processing may hang.
+void OutputGiveUpHanging(CDevImpl& devimpl)
+{
+    constexpr std::chrono::milliseconds kSilence{60000};
+    const DevScan& scan = devimpl.m_pod->scan;
+    if (scan.stoprequested && std::chrono::steady_clock::now() - scan.lastoutput.load() >= kSilence)
+        devimpl.GiveUpProcessing(kSilence.count());
+}
+
 // Whether the next image is the last one of its sheet although its report denies it. Waits for what follows it.
 bool OutputEndsSheet(CDevImpl& devimpl)
 {
@@ -36,6 +45,7 @@ bool OutputEndsSheet(CDevImpl& devimpl)
         const int ends = devimpl.m_pod->imgqueue->CheckEndOfSheetStatus(!scan.lookahead, scan.lookaheadflatbed);
         if (ends >= 0 || atrest || devimpl.m_pod->imgqueue->IsFull(static_cast<unsigned>(scan.imagecachesize)))
             return ends > 0;
+        OutputGiveUpHanging(devimpl);
         COsTime::Sleep(kOutputLookMs, OS_UNIT, __LINE__);
     }
 }
@@ -64,6 +74,7 @@ struct OutputEntry {
 EDEVSTS OutputWait(CDevImpl& devimpl, bool atrest)
 {
     DevScan& scan = devimpl.m_pod->scan;
+    OutputGiveUpHanging(devimpl);
     if (scan.stopstatus == DEV_STS_DISCONNECTED) {
         OsLogError("GetOutput: DEV_STS_NOIMAGEAVAILABLE --> DEV_STS_DISCONNECTED");
         return DEV_STS_DISCONNECTED;
@@ -98,6 +109,7 @@ EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pageco
         const EDEVSTS status = entry.Take(*m_pod->imgqueue);
         switch (status) {
         case DEV_STS_SUCCESS:
+            scan.lastoutput = std::chrono::steady_clock::now();
             if (endsheet)
                 COsString::SStrReplace(text, entry.size, "<endofsheet>false</endofsheet>", "<endofsheet>true</endofsheet>",
                                        false);

@@ -2,6 +2,7 @@
 // The state of a scan: what its beginning chose, and how far it has come.
 
 #include <atomic>
+#include <chrono>
 #include <string>
 
 #include "dev/dev_sharedtext.h"
@@ -61,6 +62,7 @@ struct DevScan {
     std::atomic<bool> threadstarted{false};
     std::atomic<bool> finalqueued{false};  // the scan thread has queued its last status
     std::atomic<bool> stoprequested{false};
+    std::atomic<std::chrono::steady_clock::time_point> lastoutput{};  // or when the stop was requested
     std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
     CDevPrimary* primary = nullptr;  // made by the scan thread
     CDevSecondary* secondary = nullptr;

@@ -265,6 +265,29 @@ EDEVSTS CDevImpl::ZirivInterfaceOpen()
     return DEV_STS_SUCCESS;
 }
 
+// Before each scan. The former partner has died, or was given up.
+EDEVSTS CDevImpl::ZirivRestart()
+{
+    const ZirivSlots slots = GetZirivSlots();
+    for (CDevZiriv* const host : {slots.adf, HasFlatbed() ? slots.flatbed : nullptr}) {
+        const EDEVSTS status =
+            host && !host->IsReady() ? host->Restart(m_pod->devdevice->IsResourceBegun()) : DEV_STS_SUCCESS;
+        if (status != DEV_STS_SUCCESS) {
+            OsLogError("Failed to start image processing again...%d", status);
+            return status;
+        }
+    }
+    return DEV_STS_SUCCESS;
+}
+
+void CDevImpl::GiveUpProcessing(int waited)
+{
+    for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed})
+        for (CDevZiriv* const host : {m_pod->ziriv[firmware], m_pod->zirivdrvlet[firmware]})
+            if (host)
+                host->GiveUp(waited);
+}
+
 // ---- Close ----
 
 void CDevImpl::InterfaceClose()

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dev/dev_cdevimpl.h"
+#include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
@@ -65,6 +66,10 @@ EDEVSTS CDevImpl::ResourceBegin(bool keeplocked)
         OsLogError("ResourceBegin(devman) failed...%d", status);
         return status;
     }
+    if (const EDEVSTS status = ZirivRestart()) {
+        m_pod->devdevice->ResourceEnd();
+        return status;
+    }
     const ZirivSlots slots = GetZirivSlots();
     if (const EDEVSTS status = slots.flatbed ? slots.flatbed->ResourceBegin() : DEV_STS_SUCCESS) {
         OsLogError("ResourceBegin(ziriv,flatbed) failed...%d", status);
@@ -87,6 +92,7 @@ void CDevImpl::ResourceEnd()
     constexpr int kLookMs = 50;
     while (IsCalibrating())  // it has the scanner until its run has ended
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
+    const DevLeaving leaving;
     ResourceRemainLocked(false);
     if (m_pod->devdevice)
         m_pod->devdevice->ResourceEnd();

@@ -87,6 +87,8 @@ EDEVSTS CDevImpl::SetAttributes(bool settingsonly, bool flatbed)
         OsLogError("Device offline...");
         return DEV_STS_DISCONNECTED;
     }
+    if (const EDEVSTS status = settingsonly ? DEV_STS_SUCCESS : ZirivRestart())
+        return status;
     if (!DecideFlatbedState())
         return DEV_STS_FAIL;
     if (flatbed)

@@ -21,6 +21,7 @@ constexpr std::chrono::seconds kGuiReadyTime{30};
 constexpr std::chrono::seconds kGuiDeafTime{5};
 constexpr unsigned kGuiLookMs = 500;  // between looks at a quiet program
 constexpr int kGuiSliceMs = 50;
+constexpr int kGuiPatienceMs = 10000;  // with image processing that the program has asked
 constexpr int kGuiExitMs = 2000;
 constexpr int kGuiKillMs = 500;
 constexpr size_t kGuiStartTagBytes = 255;
@@ -235,6 +236,8 @@ void CDrvGuiImpl::GuiActionStop()
     // Again and again: such a wait may be just about to begin.
     for (int waited = 0; waited < COsThread::kStopMs; waited += kGuiSliceMs) {
         CancelOwnWaits();
+        if (waited >= kGuiPatienceMs)
+            m_dev->GiveUpProcessing(0);
         if (m_dispatcher.thread.ThreadWait(kGuiSliceMs) != OS_STS_TIMEOUT)
             break;
     }

@@ -2,6 +2,9 @@
 
 #include "sim/ziriv/processor.h"
 
+#include <chrono>
+#include <cstdio>
+#include <thread>
 #include <utility>
 
 #include "os/core/os_habits.h"
@@ -48,6 +51,8 @@ std::string Processor::Answer(const std::string& task)
     ScriptLog(name, command.text);
     std::string reports;
     const std::string status = Do(command, reports);
+    if (const auto duration = m_script.durations.find(name); duration != m_script.durations.end())
+        std::this_thread::sleep_for(std::chrono::milliseconds(duration->second));
     for (ScriptPad& pad : m_script.pads)
         if (pad.command == name && pad.times != 0) {
             pad.times -= pad.times > 0;
@@ -68,8 +73,13 @@ std::string Processor::Do(const Element& command, std::string& reports)
     const std::string name = m_name + "." + command.name;
     if (command.name == "interfaceopen")
         m_script = Script::Read();
-    if (const std::string refusal = m_script.TakeAnswer(name); !refusal.empty())
+    if (const std::string refusal = m_script.TakeAnswer(name); refusal == "lostfile") {
+        const std::string status = GetOutput(command, reports);
+        std::remove(Between(reports, "<![CDATA[", "]]>").c_str());
+        return status;
+    } else if (!refusal.empty()) {
         return refusal;
+    }
     for (const Command& known : kCommands)
         if (command.name == known.name)
             return (this->*known.handler)(command, reports);

@@ -21,8 +21,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// The children of this process that run one of the partners.
-std::vector<pid_t> Partners()
+// The children of this process that run one of the partners, or the one that is named.
+std::vector<pid_t> Partners(const std::string& wanted = "")
 {
     std::vector<pid_t> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
@@ -31,7 +31,8 @@ std::vector<pid_t> Partners()
         pid_t parent = 0;
         std::string name;
         std::string state;
-        if (file >> pid >> name >> state >> parent && parent == getpid() && (name == "(quarn)" || name == "(drvlet)"))
+        if (file >> pid >> name >> state >> parent && parent == getpid() && (name == "(quarn)" || name == "(drvlet)") &&
+            (wanted.empty() || name == "(" + wanted + ")"))
             found.push_back(pid);
     }
     return found;
@@ -216,6 +217,83 @@ TEST_F(Processing, DeliversTheSameOverSharedMemory)
     const std::string shared = pixels(/*shared=*/true);
     EXPECT_FALSE(shared.empty());
     EXPECT_TRUE(shared == OsTestInstallation::Read(installation.Var("/pixels")));
+}
+
+// It is given up by whoever wants to leave, and starts again with the next scan.
+struct Hanging {
+    const char* name;
+    const char* partner;
+    bool beside;  // a getoutput that waits in another thread
+    const char* end;
+};
+void PrintTo(const Hanging& hanging, std::ostream* out)
+{
+    *out << hanging.partner << " " << hanging.end;
+}
+class Hang : public Processing, public testing::WithParamInterface<Hanging> {};
+
+TEST_P(Hang, HoldsNobodyUpForLong)
+{
+    const auto& [name, partner, beside, end] = GetParam();
+    Install("ziriv quarn drvlet");
+    Begin();
+    module.SetScript("sheets 200\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EndImage(Next());
+    for (const pid_t pid : Partners(partner))
+        kill(pid, SIGSTOP);
+    std::thread reads;
+    if (beside)
+        reads = std::thread([] { TakeAll(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    const Clock::time_point begin = Clock::now();
+    EXPECT_EQ(Status(end), "success");
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20));
+    if (beside)
+        reads.join();
+    if (std::string(end) == "interfaceclose") {
+        EXPECT_EQ(Partners().size(), 0u);
+        return;
+    }
+    EXPECT_EQ(RunScan("sheets 2\n"), "front1 rear1 front2 rear2 endofoutput");
+    EXPECT_EQ(Current("imageformat") + Current("imageresolutionx"), "gray_8100_dpi");
+    EXPECT_EQ(Partners().size(), 2u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Processing, Hang,
+                         testing::Values(Hanging{"Quarn", "quarn", false, "scanend"},
+                                         Hanging{"DrvletBesideGetoutput", "drvlet", true, "scanend"},
+                                         Hanging{"BothAtTheClose", "", true, "interfaceclose"}),
+                         [](const auto& hanging) { return hanging.param.name; });
+
+// Also one that was idle, of the source that isn't used.
+TEST_F(Processing, StartsAgainAfterACrash)
+{
+    Install("ziriv quarn drvlet");
+    module.AddFlatbed("zor_platen");
+    installation.AddProcessing(true, "zor_platen");
+    const std::string script = "accessory zor_platen\nsheet\n";
+    Begin(script);
+    const size_t partners = Partners().size();
+    for (const bool held : {false, true}) {
+        for (const pid_t pid : Partners())
+            kill(pid, SIGKILL);
+        EXPECT_EQ(RunScan(script), "front1 rear1 endofoutput");
+        EXPECT_EQ(Partners().size(), partners);
+        if (!held) {
+            EXPECT_EQ(Status("resourcebegin"), "success");
+        }
+    }
+    EXPECT_EQ(Current("imageformat"), "gray_8");
+    EXPECT_EQ(Status("resourceend"), "success");
+}
+
+TEST_F(Processing, EndsAScanWhoseImageIsMissing)
+{
+    Install("ziriv quarn");
+    Begin("answer ziriv.getoutput lostfile 1 2\n");
+    EXPECT_EQ(RunScan("sheets 3\n"), "front1 fail");
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
 class Channels : public Processing, public testing::WithParamInterface<std::string> {};
