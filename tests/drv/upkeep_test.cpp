@@ -45,9 +45,9 @@ TEST_F(Upkeep, ReachesTheDeviceThatWasChosen)
     const std::string file = installation.Var("/firmware");
     OsTestInstallation::Write(file, "firmware");
     const std::string firmware = "<datafile><filename>" + file + "</filename><datasize>8</datasize></datafile>";
-    // Asked for by whoever has chosen a device: the commands that went to another one.
-    const auto astray = [&](const std::string& device) {
-        EXPECT_EQ(Set("devicetype", device), "success");
+    // Those that don't go to the chosen device.
+    const auto astray = [&] {
+        const bool flatbed = Current("devicetype") == "flatbed";
         Served();
         for (const auto& [command, arguments] :
              std::vector<std::pair<std::string, std::string>>{{"clearlog", Log("activity")},
@@ -59,21 +59,26 @@ TEST_F(Upkeep, ReachesTheDeviceThatWasChosen)
                                                               {"downloadrun", ""},
                                                               {"downloadend", ""},
                                                               {"resetscanner", ""}})
-            EXPECT_EQ(Status(command, arguments), "success") << command << device;
+            EXPECT_EQ(Status(command, arguments), "success") << command << flatbed;
         std::vector<std::string> tasks = Served();
         EXPECT_GT(tasks.size(), 10U);
-        std::erase_if(tasks, [&](const std::string& task) { return task.starts_with("flatbed.") == (device == "flatbed"); });
+        std::erase_if(tasks, [&](const std::string& task) { return task.starts_with("flatbed.") == flatbed; });
         return tasks;
     };
-    for (const char* const source : {"adf", "flatbed"}) {
-        EXPECT_THAT(astray("adf"), IsEmpty());
-        EXPECT_THAT(astray("flatbed"), IsEmpty());
-        EXPECT_EQ(Set("papersource", source), "success");
-        EXPECT_THAT(RunScan(script), HasSubstr(" endofoutput"));
+    EXPECT_THAT(astray(), IsEmpty());
+    for (const char* const device : {"adf", "flatbed"}) {
+        EXPECT_EQ(Set("devicetype", device), "success");
+        for (const char* const source : {"flatbed", "adf"}) {
+            EXPECT_EQ(Set("papersource", source), "success");
+            EXPECT_THAT(RunScan(script), HasSubstr(" endofoutput"));
+            EXPECT_EQ(Current("devicetype"), device);
+            EXPECT_THAT(astray(), IsEmpty());
+        }
     }
-    EXPECT_THAT(astray("adf"), IsEmpty());
+    EXPECT_EQ(Set("devicetype", "adf"), "success");
     EXPECT_EQ(Set("profile", "Color"), "success");
-    EXPECT_THAT(astray("adf"), IsEmpty());
+    EXPECT_EQ(Current("devicetype"), "adf");
+    EXPECT_THAT(astray(), IsEmpty());
 }
 
 // Nobody else may scan meanwhile, neither this program nor another one.

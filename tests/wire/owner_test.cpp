@@ -59,6 +59,29 @@ TEST_P(Owner, KeepsOthersOutUntilItIsKilled)
     EXPECT_EQ(RunScan("sheets 2\n"), "front1 rear1 front2 rear2 endofoutput");
 }
 
+TEST_P(Owner, KeepsOthersOutOfItsCalibration)
+{
+    const std::string calibrating = installation.Var("/calibrating");
+    OsTestProcess first([&] {
+        Open("sheet\ntakes calibraterun 2000\n");
+        ASSERT_EQ(Status("calibratebegin"), "success");
+        ASSERT_EQ(Status("calibraterun"), "success");
+        OsTestInstallation::Write(calibrating);
+        EXPECT_EQ(Status("calibrateend"), "success");
+        OsTestInstallation::Write(calibrating + "done");
+        pause();
+    });
+    Open();
+    first.Go();
+    ASSERT_TRUE(OsTestWaitUntil([&] { return std::filesystem::exists(calibrating); }));
+    EXPECT_EQ(Status("scanbegin"), "busy");
+    EXPECT_EQ(Status("resetscanner"), "busy");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return std::filesystem::exists(calibrating + "done"); }));
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput") << "while the other session goes on";
+    kill(first.Pid(), SIGKILL);
+    first.Wait();
+}
+
 TEST_P(Owner, HearsTheScannersRefusals)
 {
     Open();
