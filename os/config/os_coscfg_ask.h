@@ -14,6 +14,11 @@ inline std::string OsCfgPath(EOSPATH kind, const char* model = nullptr)
     return path;
 }
 
+// COsCfg::TlsSecurityLevel: how a network scanner's web API is asked.
+constexpr int kOsTlsOff = 0;
+constexpr int kOsTlsTried = 1;
+constexpr int kOsTlsRequired = 2;  // nothing goes in the clear
+
 // A setting of this process, decimal or with a base prefix.
 inline int OsCfgNumber(EOSCFGTAG tag)
 {

@@ -4,6 +4,7 @@
 #include <curl/curl.h>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <netdb.h>
 #include <strings.h>
 #include <sys/socket.h>
 
@@ -11,10 +12,11 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 
-#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
@@ -27,8 +29,15 @@ constexpr size_t kHttpResponseBytes = 2 * 1024 * 1024;  // with the zero that en
 constexpr unsigned kHttpShortestTimeoutMs = 5000;
 constexpr int kHttpBusyLooks = 100;
 constexpr long kHttpMostRedirections = 30;  // each may keep a descriptor until the request ends
+constexpr CURLcode kHttpWithoutTls[] = {CURLE_COULDNT_CONNECT, CURLE_SSL_CONNECT_ERROR, CURLE_UNSUPPORTED_PROTOCOL};
 constexpr const char* kHttpLibraries[] = {"libcurl.so",   "libcurl.so.9", "libcurl.so.8", "libcurl.so.7",
                                           "libcurl.so.6", "libcurl.so.5", "libcurl.so.4", "libcurl.so.3"};
+
+// The newer option of that kind isn't known to every version of the library.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+constexpr CURLoption kHttpProtocols = CURLOPT_PROTOCOLS;
+#pragma GCC diagnostic pop
 
 struct HttpMethod {
     const char* name;
@@ -120,8 +129,12 @@ public:
     HttpTransfer& operator=(const HttpTransfer&) = delete;
     explicit operator bool() const { return m_handle != nullptr; }
 
+    // A scanner is asked directly, whatever proxy the user has for the web: it may get a PIN.
     void Address(const char* url, unsigned timeout)
     {
+        Set(CURLOPT_NOPROXY, "*");
+        if (m_needstls)
+            Set(kHttpProtocols, static_cast<long>(CURLPROTO_HTTPS));  // also after a redirection
         Set(CURLOPT_NOSIGNAL, 1L);
         Set(CURLOPT_QUICK_EXIT, 1L);  // a cancel doesn't wait for the name server
         Set(CURLOPT_TIMEOUT, static_cast<long>(std::max(timeout, kHttpShortestTimeoutMs) / 1000));
@@ -133,8 +146,8 @@ public:
         Set(CURLOPT_MAXREDIRS, kHttpMostRedirections);
         Set(CURLOPT_WRITEFUNCTION, WriteCallbackDiscardLaunchpad);
         // A cancel ends the sockets at once; the progress function covers the time before there is one.
-        Set(CURLOPT_SOCKOPTFUNCTION, SocketLaunchpad);
-        Set(CURLOPT_SOCKOPTDATA, &m_gate);
+        Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocketLaunchpad);
+        Set(CURLOPT_OPENSOCKETDATA, this);
         Set(CURLOPT_XFERINFOFUNCTION, ProgressLaunchpad);
         Set(CURLOPT_XFERINFODATA, &m_gate);
         Set(CURLOPT_NOPROGRESS, 0L);
@@ -143,12 +156,10 @@ public:
     void Send(std::span<const char> body)
     {
         OsLogDebug("sending data...");
-        m_unsent = body;
-        Set(CURLOPT_READFUNCTION, ReadCallbackLaunchpad);
-        Set(CURLOPT_READDATA, this);
         Set(CURLOPT_POST, 1L);
-        Set(CURLOPT_POSTFIELDS, static_cast<const char*>(nullptr));
+        Set(CURLOPT_POSTFIELDS, body.data());
         Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(body.size()));
+        Set(CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));  // else it wouldn't be sent again
     }
 
     void ReceiveInto(std::span<char> room)
@@ -169,6 +180,8 @@ public:
         const CURLcode result = m_library.curl_easy_perform(m_handle);
         if (result != CURLE_OK)
             OsLogDebug("curl_easy_perform failed...<%s>", m_library.curl_easy_strerror(result));
+        if (m_needstls && std::ranges::count(kHttpWithoutTls, result))
+            OsLogError("TLS is required here, and the request failed...<%s>", m_library.curl_easy_strerror(result));
         if (long code = 0; httpStatus) {
             m_library.curl_easy_getinfo(m_handle, CURLINFO_RESPONSE_CODE, &code);
             *httpStatus = static_cast<int>(code);
@@ -186,12 +199,27 @@ private:
         m_library.curl_easy_setopt(m_handle, option, value);
     }
 
-    size_t ReadCallback(std::span<char> buffer)
+    // A scanner may send us on to another port of its own, but to nobody else: he would get requests in our name.
+    curl_socket_t OpenSocket(const curl_sockaddr& peer)
     {
-        const size_t count = std::min(buffer.size(), m_unsent.size());
-        std::copy_n(m_unsent.begin(), count, buffer.begin());
-        m_unsent = m_unsent.subspan(count);
-        return count;
+        const std::string address = AddressOf(peer);
+        long redirections = 0;
+        m_library.curl_easy_getinfo(m_handle, CURLINFO_REDIRECT_COUNT, &redirections);
+        if (redirections == 0) {
+            m_own.insert(address);
+        } else if (!m_own.contains(address)) {
+            OsLogError("refusing a redirection to another address...<%s>", COsString::StrRedactIpDns(address.c_str()));
+            return CURL_SOCKET_BAD;
+        }
+        OsDescriptor socket(::socket(peer.family, peer.socktype | SOCK_CLOEXEC, peer.protocol));
+        return socket && m_gate.Watch(socket.Get()) ? socket.Release() : CURL_SOCKET_BAD;
+    }
+
+    static std::string AddressOf(const curl_sockaddr& peer)
+    {
+        char text[NI_MAXHOST] = "";
+        getnameinfo(&peer.addr, peer.addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+        return text;
     }
 
     // Less than was offered ends the transfer.
@@ -203,19 +231,14 @@ private:
         return count;
     }
 
-    static size_t ReadCallbackLaunchpad(char* buffer, size_t size, size_t count, void* transfer)
-    {
-        return static_cast<HttpTransfer*>(transfer)->ReadCallback({buffer, size * count});
-    }
     static size_t WriteCallbackLaunchpad(char* data, size_t size, size_t count, void* transfer)
     {
         return static_cast<HttpTransfer*>(transfer)->WriteCallback({data, size * count});
     }
     static size_t WriteCallbackDiscardLaunchpad(char*, size_t size, size_t count, void*) { return size * count; }
-    static int SocketLaunchpad(void* gate, curl_socket_t socket, curlsocktype)
+    static curl_socket_t OpenSocketLaunchpad(void* transfer, curlsocktype, curl_sockaddr* peer)
     {
-        fcntl(socket, F_SETFD, FD_CLOEXEC);
-        return static_cast<SocketHttpGate*>(gate)->Watch(socket) ? CURL_SOCKOPT_OK : CURL_SOCKOPT_ERROR;
+        return static_cast<HttpTransfer*>(transfer)->OpenSocket(*peer);
     }
     static int ProgressLaunchpad(void* gate, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
     {
@@ -226,7 +249,8 @@ private:
     SocketHttpGate& m_gate;
     CURL* const m_handle;
     curl_slist* m_headers = nullptr;
-    std::span<const char> m_unsent;
+    const bool m_needstls = COsCfg::TlsSecurityLevel() == kOsTlsRequired;
+    std::set<std::string> m_own;  // addresses of the server that was asked
     std::span<char> m_room;
     size_t m_received = 0;
 };

@@ -20,6 +20,13 @@ void PrintTo(const HttpAnswer& answer, std::ostream* out)
 
 class Http : public NetTest {
 protected:
+    // Nobody is there: a request that goes by a proxy fails.
+    Http()
+    {
+        for (const char* const proxy : {"http_proxy", "https_proxy", "all_proxy"})
+            setenv(proxy, "http://127.0.0.1:9", 1);
+    }
+
     static HttpAnswer Ask(COsSocket& socket, const std::string& url, const char* method = "GET",
                           const std::string& body = "", unsigned timeout = 600000)
     {
@@ -59,6 +66,9 @@ TEST_F(Http, RequestsArriveWithTheirHeaders)
         {"GET", "/", "", {OS_STS_SUCCESS, 200, "GET|*/*|None|"}},
         {"PUT", "/moved", "", {OS_STS_SUCCESS, 200, "GET|*/*|None|"}},
         {"post", "/", json, {OS_STS_SUCCESS, 200, "POST|*/*|application/json|" + json}},
+        {"POST", "/moved", json, {OS_STS_SUCCESS, 200, "POST|*/*|application/json|" + json}},
+        {"GET", "/secured", "", {OS_STS_SUCCESS, 200, "GET|*/*|None|"}},
+        {"DELETE", "/away", "", {OS_STS_FAIL, 302, ""}},
         {"DELETE", "/", "", {OS_STS_SUCCESS, 200, "DELETE|text / html, */*; q=0.01|None|"}},
         {"GET", "/missing", "", {OS_STS_SUCCESS, 404, "GET|*/*|None|"}},
         {"GET", "/huge", "", {OS_STS_FAIL, 200, ""}},
@@ -77,6 +87,17 @@ TEST_F(Http, RequestsArriveWithTheirHeaders)
 
     OsSocketCleanupStatic();
     EXPECT_EQ(Ask(m_socket, "http://127.0.0.1/").result, OS_STS_CANCEL);
+}
+
+TEST_F(Http, NothingGoesInTheClearWhereTlsIsRequired)
+{
+    OsTestInstallation::Write(m_installation.Opt("/common/const.ini.txt"), "TlsSecurityLevel=2\n");
+    COsCfg::SysConstGetAll(/*reload=*/true);
+    EXPECT_EQ(Ask(m_socket, "https://127.0.0.1/").status, 200);
+    const HttpAnswer refused = {OS_STS_FAIL, 0, ""};
+    EXPECT_EQ(Ask(m_socket, "http://127.0.0.1/"), refused);
+    EXPECT_EQ(Ask(m_socket, "https://127.0.0.1/bared").result, OS_STS_FAIL);
+    EXPECT_TRUE(m_installation.IsLogged("TLS is required here"));
 }
 
 TEST_F(Http, ASilentServerGetsFiveSecondsAtLeast)

@@ -1,10 +1,19 @@
-"""A web server at the ports 80 and 443 that tells what it was asked. Its argument is the certificate."""
+"""A web server at the ports 80 and 443 of every address. It tells what it was asked. Its argument is the certificate."""
 
 import http.server
 import ssl
 import sys
 import threading
 import time
+
+
+MOVED = {
+    "/moved": "/",
+    "/secured": "https://127.0.0.1/",
+    "/bared": "http://127.0.0.1/",
+    "/away": "http://127.0.0.2/",
+    "/circle": "/circle",
+}
 
 
 class Handler(http.server.BaseHTTPRequestHandler):
@@ -14,8 +23,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if self.path == "/huge":
             text = b"x" * (3 << 20)
         if self.path != "/silent":
-            self.send_response({"/missing": 404, "/moved": 302, "/circle": 302}.get(self.path, 200))
-            self.send_header("Location", "/circle" if self.path == "/circle" else "/")
+            self.send_response(404 if self.path == "/missing" else 302 if self.path in MOVED else 200)
+            self.send_header("Location", MOVED.get(self.path, "/"))
             if self.path != "/endless":
                 self.send_header("Content-Length", len(text))
             self.end_headers()
@@ -27,8 +36,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
     do_GET = do_POST = do_DELETE = answer
 
 
-plain = http.server.ThreadingHTTPServer(("127.0.0.1", 80), Handler)
-secure = http.server.ThreadingHTTPServer(("127.0.0.1", 443), Handler)
+plain = http.server.ThreadingHTTPServer(("", 80), Handler)
+secure = http.server.ThreadingHTTPServer(("", 443), Handler)
 context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
 context.load_cert_chain(sys.argv[1])
 secure.socket = context.wrap_socket(secure.socket, server_side=True)
