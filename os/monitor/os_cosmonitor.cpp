@@ -398,12 +398,6 @@ std::vector<OsMonitorModel> OsMonitorInstalledModels()
     return models;
 }
 
-const char* OsMonitorScheme(const OsUsbFind& scanner)
-{
-    const int level = COsCfg::TlsSecurityLevel();
-    return level == kOsTlsRequired || (level != kOsTlsOff && scanner.eossockettls == OS_SOCKETTLS_ON) ? "https" : "http";
-}
-
 OsMonitorHttpReply OsMonitorHttp(COsSocket& socket, const char* method, const std::string& url, int ms)
 {
     OsMonitorHttpReply reply;

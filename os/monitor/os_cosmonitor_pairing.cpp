@@ -365,7 +365,8 @@ private:
         if (*m_scanner.szSerialNum)
             return OS_STS_SUCCESS;
 
-        const std::string status = Get("http://" + address + "/api/scanner/status", OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT);
+        const std::string status = Get((tls == kOsTlsRequired ? "https://" : "http://") + address + "/api/scanner/status",
+                                       OS_CFGTAG_FORCEAPISCANNERSTATUSTIMEOUT);
         if (status.empty())
             return NobodyThere(address);
         return Parse(status, /*clear=*/false) ? OS_STS_SUCCESS : OS_STS_FAIL;

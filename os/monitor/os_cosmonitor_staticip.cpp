@@ -142,11 +142,12 @@ private:
 
     StaticIdentity Identify(const OsUsbFind& scanner, const std::string& address)
     {
-        const std::string server = OsMonitorScheme(scanner) + ("://" + address);
+        const std::string server = OsMonitorScheme(scanner) + "://" + address;
         if (strcmp(scanner.szFolder, kOsCfgIdentifiedByStatusModel) != 0)
             return Ask(server + "/api/config/settings", "SystemStatus", kStaticSettingsMs);
 
-        const bool tls = COsCfg::TlsSecurityLevel() != kOsTlsOff && scanner.eossockettls != OS_SOCKETTLS_OFF;
+        const int level = COsCfg::TlsSecurityLevel();
+        const bool tls = level == kOsTlsRequired || (level == kOsTlsTried && scanner.eossockettls != OS_SOCKETTLS_OFF);
         const StaticIdentity settings =
             Ask((tls ? "https://" : "http://") + address + "/api/config/settings", "SystemStatus", kStaticSettingsMs);
         const StaticIdentity status =

@@ -116,14 +116,6 @@ void CallbackDnsLaunchpad(OsUsbFind* entry, void* monitor);
 // Files of the lists folder, by names or patterns.
 void OsMonitorDeleteLists(std::initializer_list<const char*> names);
 
-// Values of COsCfg::TlsSecurityLevel.
-constexpr int kOsTlsOff = 0;
-constexpr int kOsTlsTried = 1;
-constexpr int kOsTlsRequired = 2;
-
-// The scheme by which a scanner's web API is asked.
-const char* OsMonitorScheme(const OsUsbFind& scanner);
-
 // What a scanner's web server answered.
 struct OsMonitorHttpReply {
     EOSSTS result = OS_STS_FAIL;

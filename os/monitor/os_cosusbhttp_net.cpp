@@ -10,19 +10,11 @@
 
 namespace {
 
-constexpr int kNetTlsNever = 0;
-constexpr int kNetTlsAlways = 2;
-
 // Only a name of the DNS can match a certificate.
 std::string NetBaseUrl(const OsUsbFind& scanner)
 {
-    const int level = COsCfg::TlsSecurityLevel();
-    const bool secure = level == kNetTlsAlways || (level != kNetTlsNever && scanner.eossockettls == OS_SOCKETTLS_ON);
-    if (secure && *scanner.szIpDns)
-        return OsMonitorFormat("https://%s", scanner.szIpDns);
-    if (secure && *scanner.szMdnsName)
-        return "http://" + OsCfgReplaceAll(scanner.szMdnsName, "_scanner._tcp.", "");
-    return OsMonitorFormat("http://%s", scanner.szAddress);
+    const std::string scheme = OsMonitorScheme(scanner);
+    return scheme + "://" + (scheme == "https" && *scanner.szIpDns ? scanner.szIpDns : scanner.szAddress);
 }
 
 OsUsbHttpReply NetExchange(OsUsbHttpPod& pod, const OsUsbHttpRequest& request, const std::string& url,

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosdevicelist.h"
@@ -31,6 +32,13 @@ inline EOSSTS OsMonitorWrite(const std::string& path, const std::string& text, i
     vsnprintf(text.data(), text.size() + 1, format, values);
     va_end(values);
     return text;
+}
+
+// The scheme by which a scanner's web API is asked.
+inline std::string OsMonitorScheme(const OsUsbFind& scanner)
+{
+    const int level = COsCfg::TlsSecurityLevel();
+    return level == kOsTlsRequired || (level == kOsTlsTried && scanner.eossockettls == OS_SOCKETTLS_ON) ? "https" : "http";
 }
 
 // Whether the connection program runs.

@@ -9,7 +9,7 @@
 #include <cstring>
 #include <string>
 
-#include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosdevicelist.h"
@@ -66,7 +66,6 @@ constexpr OsWebApiField kWebApiFields[] = {
 // These scanners get no TLS unless the installation insists on it.
 constexpr int32_t kWebApiOwnVendor = 0xfeed;
 constexpr int32_t kWebApiTlsRestricted[] = {0x10f0, 0x10f1};
-constexpr int kWebApiTlsInsisted = 2;
 
 // A text that would end its CDATA section in a devicelist counts as missing. One that doesn't fit changes nothing.
 void WebApiStore(const OsWebApiField& field, const char* value, WebApiData& data)
@@ -107,7 +106,7 @@ const char* WebApiAddress(const WebApiData& data, EOSUSBWIRE wire)
 bool WebApiFindName(OsUsbFind& entry, EOSUSBWIRE wire, const char* address)
 {
     if (entry.lVid == kWebApiOwnVendor && std::ranges::count(kWebApiTlsRestricted, entry.lPid) &&
-        COsCfg::TlsSecurityLevel() < kWebApiTlsInsisted)
+        COsCfg::TlsSecurityLevel() < kOsTlsRequired)
         entry.eossockettls = OS_SOCKETTLS_OFF;
     return COsUsb::GetDnsName(entry.szHostName, wire, address, entry.szIpDns, sizeof entry.szIpDns, entry.eossockettls) ==
            OS_STS_SUCCESS;

@@ -50,12 +50,11 @@ TEST_P(NetworkPanel, APressStartsTheProgramAlsoAfterTheScannerWasOff)
     EXPECT_TRUE(application->WaitFor("connected\n") && application->WaitFor("button 1\n"));
 }
 
-// No certificate can match the name that a scanner announces.
 const NetworkKind kNetworkKinds[] = {
     {"Static", false, false, "http://127.3.4.5"},
     {"StaticTls", false, true, "https://127.3.4.5"},
     {"Announced", true, false, "http://127.3.4.5"},
-    {"AnnouncedTls", true, true, "http://scan1.local"},
+    {"AnnouncedTls", true, true, "https://127.3.4.5"},
 };
 INSTANTIATE_TEST_SUITE_P(, NetworkPanel, testing::ValuesIn(kNetworkKinds));
 
