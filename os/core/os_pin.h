@@ -30,3 +30,10 @@ inline std::string OsWithoutPin(std::string_view text)
         }
     return shown;
 }
+
+// For the log, of a text that makes no sense: its begin tells enough, and who sent it may do so for ever.
+inline std::string OsBeginWithoutPin(std::string_view text)
+{
+    constexpr size_t kShown = 200;
+    return OsWithoutPin(text).substr(0, kShown);
+}

@@ -320,13 +320,7 @@ private:
         return CheckStatus(entries ? Settle(entries.get()) : OS_STS_FAIL);
     }
 
-    bool Parse(const std::string& json, bool clear)
-    {
-        if (m_webapi.GetWebApiData(json.c_str(), &m_scanner, clear))
-            return true;
-        OsLogError("event>>> COsMonitor::FilterSet: Load failed...<%s>", COsString::StrRedactFilterFile(json.c_str()));
-        return false;
-    }
+    bool Parse(const std::string& json, bool clear) { return m_webapi.GetWebApiData(json.c_str(), &m_scanner, clear); }
 
     // The body; empty when there is none, or none with the wanted part.
     std::string Get(const std::string& url, EOSCFGTAG timeout, const char* wanted = "")
@@ -357,11 +351,11 @@ private:
             settings = Get("http" + resource, OS_CFGTAG_FORCEHTTPEVENTTIMEOUTFILTERSET);
         if (settings.empty())
             return NobodyThere(address);
+        if (!Parse(settings, /*clear=*/true))
+            return OS_STS_FAIL;
         const std::string url = COsString::StrRedactUrl(m_url.c_str());
         OsLogDebug("event>>> COsMonitor::FilterSet: GET <%s> <%s>", url.c_str(),
                    COsString::StrRedactFilterFile(settings.c_str()));
-        if (!Parse(settings, /*clear=*/true))
-            return OS_STS_FAIL;
         if (*m_scanner.szSerialNum)
             return OS_STS_SUCCESS;
 

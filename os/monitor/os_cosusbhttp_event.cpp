@@ -23,17 +23,17 @@ constexpr int kEventSpawnFlags = OS_SPAWNFLAGS_DETACH | 0x202;  // the other bit
 bool EventIsSound(const std::string& text)
 {
     COsJson json;
-    if (!OsCfgTrim(text).starts_with('{') || !json.Load(text.c_str())) {
-        OsLogError("event>>> dropping an event that is no JSON object...<%.1024s>", OsWithoutPin(text).c_str());
+    if (!json.Load(text.c_str()) || !OsCfgTrim(text).starts_with('{')) {
+        OsLogError("event>>> dropping an event that is no JSON object...%zu bytes", text.size());
         return false;
     }
     if (json.Get("program", nullptr, 0)) {
-        OsLogError("event>>> dropping an event that names a program...<%.1024s>", OsWithoutPin(text).c_str());
+        OsLogError("event>>> dropping an event that names a program...<%s>", OsBeginWithoutPin(text).c_str());
         return false;
     }
     for (const char* const key : {"Source", "Event"})
         if (OsMonitorJson(json, key, static_cast<uint32_t>(text.size())).find_first_of("<>&") != text.npos) {
-            OsLogError("event>>> dropping an event with markup...<%.1024s>", OsWithoutPin(text).c_str());
+            OsLogError("event>>> dropping an event with markup...<%s>", OsBeginWithoutPin(text).c_str());
             return false;
         }
     return true;

@@ -46,7 +46,7 @@ bool OsUsbHttpPod::TakeSequence(const std::string& reply)
     const char* const wire = socket ? "" : "event>>> rsp ";
     COsJson json;
     if (!json.Load(reply.c_str())) {
-        OsLogError(socket ? "Load failed...<%.1024s>" : "event>>> rsp load failed...<%.1024s>", OsWithoutPin(reply).c_str());
+        OsLogError(socket ? "Load failed...%zu bytes" : "event>>> rsp load failed...%zu bytes", reply.size());
         return false;
     }
     const std::string number =

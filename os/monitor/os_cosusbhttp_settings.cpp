@@ -41,10 +41,7 @@ std::string SettingsValue(const WebApiData& data, const OsWebApiField& field)
 
 bool SettingsParse(const std::string& text, WebApiData& data, bool clear)
 {
-    if (COsWebApi().GetWebApiData(text.c_str(), &data, clear))
-        return true;
-    OsLogError("event>>> Load failed...<%s>", COsString::StrRedactFilterFile(text.c_str()));
-    return false;
+    return COsWebApi().GetWebApiData(text.c_str(), &data, clear);
 }
 
 // A file that is damaged counts as missing: the next one replaces it.
@@ -159,9 +156,9 @@ bool COsUsbHttp::FetchSettings(bool deletefirst)
         }
     }
     OsLogDebug("event>>> inquiry=<%s>", m_pod->paths.inquiry.c_str());
-    OsLogDebug("event>>> USB <%s>", COsString::StrRedactFilterFile(reply.text.c_str()));
     if (!SettingsParse(reply.text, m_pod->settings, /*clear=*/true))
         return false;
+    OsLogDebug("event>>> USB <%s>", COsString::StrRedactFilterFile(reply.text.c_str()));
     if (*m_pod->settings.szSerialNum)
         return true;
 

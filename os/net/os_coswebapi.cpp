@@ -172,7 +172,7 @@ bool COsWebApi::GetWebApiData(const char* json, WebApiData* data, bool clear)
         *data = {};
     COsJson document;
     if (!document.Load(json)) {
-        OsLogError("usbpnp>>> Load failed...<%s>", COsString::StrRedactFilterFile(json));
+        OsLogError("usbpnp>>> Load failed...%zu bytes", strlen(json));
         return false;
     }
     const bool complete = strstr(json, "SystemStatus") != nullptr;

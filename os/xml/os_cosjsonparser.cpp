@@ -70,6 +70,14 @@ void JsonParser::SkipBlanks()
 
 bool JsonParser::Run()
 {
+    const bool whole = Document();
+    if (!whole && !m_text.empty())
+        OsLogError("%s", OsBeginWithoutPin(m_text).c_str());
+    return whole;
+}
+
+bool JsonParser::Document()
+{
     if (m_text.empty()) {
         OsLogError("json>>> Deserialize: null argument...");
         return false;
@@ -86,7 +94,6 @@ bool JsonParser::Run()
     }
     if (!Container(Add(), 1)) {
         OsLogError("json>>> Deserialize: %s failed...", isObject ? "ParseObject" : "ParseArray");
-        OsLogError("%s", OsWithoutPin(m_text).c_str());
         return false;
     }
     SkipBlanks();

@@ -33,6 +33,7 @@ public:
     uint32_t Position() const { return static_cast<uint32_t>(JsonCharacters(m_text.substr(0, m_at))); }
 
 private:
+    bool Document();
     bool Container(uint32_t node, int depth);
     bool Value(uint32_t node, int depth);
     bool Name(uint32_t node);

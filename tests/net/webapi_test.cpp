@@ -141,7 +141,10 @@ TEST_F(WebApi, TheWifiEntryFollowsTheScannersMode)
 
 TEST_F(WebApi, WhatAScannerSaysAddsNoElements)
 {
-    EXPECT_FALSE(m_api.GetWebApiData(R"({"SystemStatus":{"Vid":)", &m_data, true));
+    EXPECT_FALSE(m_api.GetWebApiData(
+        (R"({"SystemStatus":{"SecurityPin":"our-pin","Vid":)" + std::string(60000, ' ')).c_str(), &m_data, true));
+    EXPECT_TRUE(m_installation.IsLogged("Load failed"));
+    EXPECT_FALSE(m_installation.IsLogged("our-pin") || m_installation.IsLogged(std::string(200, ' ')));
     EXPECT_FALSE(m_api.GetWebApiData("", &m_data, true));
     ASSERT_TRUE(Tell(R"("SerialNum":"1%5D%5D%3E<folder>evil</folder>","Mdl":")" + std::string(64, 'm') + R"(","Mfg":")" +
                      std::string(600, 'm') + R"(","DisplayName":"Front%20desk")"));
