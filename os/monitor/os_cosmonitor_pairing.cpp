@@ -35,7 +35,7 @@ constexpr size_t kPairAddresses = 8;
 constexpr size_t kPairAddressSize = 128;
 constexpr size_t kPairCodeDigits = 8;
 
-// The panel shows an address as eight hexadecimal digits, which people read as they can.
+// The panel shows an address as eight hexadecimal digits, which people read as they can. Empty for anything else.
 std::string AddressOfCode(const std::string& token)
 {
     std::string code = OsCfgLower(OsCfgTrim(token));
@@ -43,33 +43,32 @@ std::string AddressOfCode(const std::string& token)
     std::ranges::replace_if(
         code, [](char c) { return c == 'l' || c == 'i'; }, '1');
     if (code.size() < kPairCodeDigits || code.find_first_not_of("0123456789abcdef") != code.npos)
-        return token;
+        return "";
     const uint32_t number = COsString::StrToFastHex(code.substr(0, kPairCodeDigits).c_str());
     return OsMonitorFormat("%u.%u.%u.%u", number >> 24, number >> 16 & 0xff, number >> 8 & 0xff, number & 0xff);
 }
 
-std::string AddressOfToken(const std::string& token)
+// Empty when no name server knows it.
+std::string AddressOfName(const std::string& token)
 {
-    if (std::ranges::any_of(token, [](unsigned char c) { return isalpha(c); })) {
-        char address[kPairAddressSize] = "";
-        COsSocket::GetIPv4(token.c_str(), address, sizeof address);
-        if (*address)
-            return address;
+    char address[kPairAddressSize] = "";
+    if (std::ranges::none_of(token, [](unsigned char c) { return isalpha(c); }))
+        return address;
+    COsSocket::GetIPv4(token.c_str(), address, sizeof address);
+    if (!*address)
         OsLogDebug("event>>> COsMonitor::FilterSet: can't resolve a_szPairingId...<%s>",
                    COsString::StrRedactIpDns(token.c_str()));
-    }
-    return OsUsbHas(token, ".") || token.size() < kPairCodeDigits ? token : AddressOfCode(token);
+    return address;
 }
 
-std::vector<std::string> AddressesOf(const std::string& pairingid)
+std::vector<std::string> TokensOf(const std::string& pairingid)
 {
-    std::vector<std::string> addresses;
-    std::istringstream tokens(pairingid.size() < kPairIdSize ? pairingid : "");
-    for (std::string token;
-         addresses.size() < kPairAddresses && getline(tokens, token, ' ') && token.size() < kPairAddressSize;)
+    std::vector<std::string> tokens;
+    std::istringstream text(pairingid.size() < kPairIdSize ? pairingid : "");
+    for (std::string token; tokens.size() < kPairAddresses && getline(text, token, ' ') && token.size() < kPairAddressSize;)
         if (!token.empty())
-            addresses.push_back(AddressOfToken(token));
-    return addresses;
+            tokens.push_back(token);
+    return tokens;
 }
 
 // Without what changes whenever the scanner is found again.
@@ -191,15 +190,14 @@ public:
             return status;
 
         OsLogDebug("event>>> COsMonitor::FilterSet: a_szPairingId...<%s>", COsString::StrRedactIpDns(pairingid.c_str()));
-        for (const std::string& address : AddressesOf(pairingid)) {
-            const EOSSTS asked = AskScanner(address);
-            if (asked == OS_STS_FAIL)
-                return asked;
-            const OsPtr<OsUsbFind> entries = asked == OS_STS_SUCCESS ? EntriesAt(address) : OsPtr<OsUsbFind>();
-            if (!entries || !IsOfAnInstalledModel(entries.get()))
+        for (const std::string& token : TokensOf(pairingid)) {
+            OsPtr<OsUsbFind> entries;
+            if (const EOSSTS found = FindByToken(token, entries); found == OS_STS_FAIL)
+                return found;
+            if (!entries)
                 continue;
             WriteId(pairingid);
-            OsLogDebug("event>>> COsMonitor::FilterSet: match found...<%s>", COsString::StrRedactIpDns(address.c_str()));
+            OsLogDebug("event>>> COsMonitor::FilterSet: match found...<%s>", COsString::StrRedactIpDns(token.c_str()));
             return CheckStatus(Settle(entries.get()));
         }
         return OS_STS_FILE_NOTFOUND;
@@ -366,16 +364,35 @@ private:
         return Parse(status, /*clear=*/false) ? OS_STS_SUCCESS : OS_STS_FAIL;
     }
 
+    // The panel's code goes before a name: some name servers answer every name, others none for half a minute.
+    EOSSTS FindByToken(const std::string& token, OsPtr<OsUsbFind>& entries)
+    {
+        const std::string code = AddressOfCode(token);
+        const bool iscode = !code.empty() && OsCfgTrim(token).size() == kPairCodeDigits;
+        if (iscode && FindAt(code, entries) == OS_STS_SUCCESS)
+            return OS_STS_SUCCESS;
+        std::string address = AddressOfName(token);
+        if (address.empty() && !iscode)
+            address = code.empty() ? token : code;
+        return address.empty() ? OS_STS_FILE_NOTFOUND : FindAt(address, entries);
+    }
+
+    // The entries are made of whatever answers; only those of a known model get its folder.
+    EOSSTS FindAt(const std::string& address, OsPtr<OsUsbFind>& entries)
+    {
+        if (const EOSSTS asked = AskScanner(address); asked != OS_STS_SUCCESS)
+            return asked;
+        OsPtr<OsUsbFind> all = EntriesAt(address);
+        if (!all || std::none_of(all.get(), all.get() + OS_USBWIRE_LAST, [](auto& entry) { return *entry.szFolder; }))
+            return OS_STS_FILE_NOTFOUND;
+        entries = std::move(all);
+        return OS_STS_SUCCESS;
+    }
+
     // One for each wire.
     OsPtr<OsUsbFind> EntriesAt(const std::string& address)
     {
         return OsPtr<OsUsbFind>(m_webapi.BuildOsUsbFindArray(&m_scanner, m_record.models.get(), address.c_str()));
-    }
-
-    // The entries are made of whatever answers; only those of a known model get its folder.
-    static bool IsOfAnInstalledModel(const OsUsbFind* entries)
-    {
-        return std::any_of(entries, entries + OS_USBWIRE_LAST, [](const OsUsbFind& entry) { return *entry.szFolder; });
     }
 
     // Writes the filter with all wires of the scanner, and replies with what the service then lists.

@@ -58,6 +58,21 @@ const NetworkKind kNetworkKinds[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, NetworkPanel, testing::ValuesIn(kNetworkKinds));
 
+// The name server knows every name, as some do, and the user has a proxy for everything.
+TEST_F(Panel, PairsByThePanelsCodeWithNobodyInBetween)
+{
+    m_network.emplace().StartNameServer({"--address=/#/127.9.9.9"});
+    OsTestCommand& proxy = m_network->StartServer({"python3", "-um", "http.server", "3128"}, 3128);
+    for (const char* const name : {"http_proxy", "https_proxy", "all_proxy"})
+        setenv(name, "http://127.0.0.1:3128", 1);
+    StartScanner({"--net", kAddress});
+    const Running service = StartService();
+    std::string output;
+    EXPECT_EQ(Run(kUser, {kConnect, "-n", "7FO3O4O5"}, &output), 0) << output;
+    EXPECT_TRUE(WaitForRegistration());
+    EXPECT_THAT(proxy.Output(), testing::Not(testing::HasSubstr("HTTP/1")));
+}
+
 TEST_F(Panel, AScanGoesOnWhileTheServiceStartsAfresh)
 {
     std::string sheets = "paper 2400 3000\n";
