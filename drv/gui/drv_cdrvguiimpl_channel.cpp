@@ -3,6 +3,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
@@ -24,6 +25,7 @@ constexpr int kGuiSliceMs = 50;
 constexpr int kGuiPatienceMs = 10000;  // with image processing that the program has asked
 constexpr int kGuiExitMs = 2000;
 constexpr int kGuiKillMs = 500;
+constexpr size_t kGuiNamesBytes = 2 * PATH_MAX;  // of a local channel, which is two files
 constexpr size_t kGuiStartTagBytes = 255;
 // Left to itself the system takes megabytes for a program that reads nothing, and nobody would notice.
 constexpr size_t kGuiUnsentBytes = 65536;
@@ -40,7 +42,7 @@ void* GuiThread(void* thread)
 std::string GuiListen(CDrvTaskMgr& end, const std::string& name)
 {
     char address[256] = "";
-    char port[256] = "";
+    char port[kGuiNamesBytes] = "";
     end.socket = std::make_unique<COsSocket>();
     if (end.socket->Create(name.c_str(), OS_SOCKETTYPE_UNDEFINED) != OS_STS_SUCCESS ||
         end.socket->Listen(1) != OS_STS_SUCCESS ||
