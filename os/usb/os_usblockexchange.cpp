@@ -24,8 +24,9 @@ constexpr size_t kExchangeNumber = 16;
 constexpr int kExchangePauseMs = 1000;
 constexpr int kExchangePingPollMs = 20;
 constexpr int kExchangePingFactor = 10;
-constexpr long kExchangeWakingGrace = 3;   // counts beyond the scanner's own maximum
-constexpr int kExchangeWakingStalls = 30;  // passes in which its count doesn't rise
+constexpr long kExchangeWakingGrace = 3;                 // counts beyond the scanner's own maximum
+constexpr int kExchangeWakingStalls = 30;                // passes in which its count doesn't rise
+constexpr std::chrono::seconds kExchangeWakingTime{60};  // whatever it says
 
 // For an unlock over USB, which nothing can call off.
 constexpr int kExchangeUnlockWriteMs = 3000;  // of three tries
@@ -306,7 +307,7 @@ EOSSTS OsUsbLockExchange::Refused(const std::string& status, const std::string& 
     return GiveUp("unrecognized error", OS_STS_BUSY);
 }
 
-// The scanner says how long it needs, and is believed as long as it gets on.
+// The scanner says how long it needs, and is believed for a minute as long as it gets on.
 EOSSTS OsUsbLockExchange::Waking(const std::string& reply)
 {
     const std::string count = OsUsbElement(reply, "wakingcount", kExchangeNumber);
@@ -316,7 +317,8 @@ EOSSTS OsUsbLockExchange::Waking(const std::string& reply)
     const long now = atol(count.c_str());
     m_wakingStalls = now > m_wakingCount ? 0 : m_wakingStalls + 1;
     m_wakingCount = std::max(m_wakingCount, now);
-    if (now < atol(most.c_str()) + kExchangeWakingGrace && m_wakingStalls < kExchangeWakingStalls)
+    if (now < atol(most.c_str()) + kExchangeWakingGrace && m_wakingStalls < kExchangeWakingStalls &&
+        std::chrono::steady_clock::now() - m_begin < kExchangeWakingTime)
         return OS_STS_RETRY;
     OsLogError("usb>>> COsUsbImpl::DeviceLock: timeout waiting for scanner to wake...<%s> <%s>", count.c_str(),
                most.c_str());

@@ -2,6 +2,7 @@
 // The lock in the scanner itself, which holds against other computers too: a resourcelock task on the lock-out pipe,
 // answered on the lock-in pipe. On the network it also connects every pipe; the scanner names their ports in its reply.
 
+#include <chrono>
 #include <string>
 
 #include "os/usb/os_cosusbimpl.h"
@@ -40,6 +41,7 @@ private:
     const bool m_network;
     int m_busyLeft = 2;  // further passes
     int m_offlineLeft = 2;
+    const std::chrono::steady_clock::time_point m_begin = std::chrono::steady_clock::now();
     long m_wakingCount = -1;  // as the scanner last told it
     int m_wakingStalls = 0;
     std::string m_address;  // of the scanner, once this exchange has connected to it
