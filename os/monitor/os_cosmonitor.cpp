@@ -171,7 +171,7 @@ bool COsMonitor::ConstructService(char* reply, size_t replysize, bool skipscan)
         discovers |= (paired.eosusbwire == OS_USBWIRE_ETHER || paired.eosusbwire == OS_USBWIRE_WIFI) &&
                      paired.eosmdnsneeded != OS_MDNSNEEDED_FALSE;
     }
-    if (polls && (record.mask & kMaskNetwork))
+    if ((polls || discovers) && (record.mask & kMaskNetwork))
         Adopt(record.poller, OsNew<COsThread>());
     if (!discovers)
         record.mask &= ~OS_MONITORMASK_DISCOVERY;

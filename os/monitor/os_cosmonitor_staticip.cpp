@@ -1,6 +1,7 @@
 #define OS_UNIT "os_cosmonitor"
-// Scanners that are paired by an address or a name announce nothing: the service asks them, pass by pass. And the requests
-// about network interfaces.
+// Scanners that are paired by an address or a name announce nothing: the service asks them, pass by pass. It also asks those
+// that announce themselves, as the discovery doesn't hear of a power cut or a new address. And the requests about network
+// interfaces.
 
 #include <cstdlib>
 #include <cstring>
@@ -57,6 +58,8 @@ public:
             Withdraw();
             for (OsUsbFind& scanner : paired)
                 Probe(scanner);
+            if (m_record.discovery && IsAnnouncedOneMissing())
+                m_record.discovery->BrowseAnew();
             if (!m_record.discovery)
                 COsDeviceList::UpdateFile("net.list", &m_record.cache, /*filter=*/nullptr, /*resolver=*/nullptr,
                                           /*other=*/nullptr, /*keepipv4=*/false, /*skipstatic=*/false, OS_UNIT, __LINE__);
@@ -117,6 +120,32 @@ private:
         };
         return Runs() && OsUsbPingStatic(scanner, OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRIES),
                                          OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPRETRYTIMEOUT), address, size, run);
+    }
+
+    // Of the scanners that are paired by their announcement: one doesn't answer, or isn't there while the discovery waits
+    // for an answer itself.
+    bool IsAnnouncedOneMissing()
+    {
+        std::vector<OsUsbFind> present = m_record.cache.Entries();
+        std::erase_if(present, [](const OsUsbFind& entry) { return !IsAnnounced(entry); });
+        for (OsUsbFind& scanner : present) {
+            strcpy(scanner.szIpDns, scanner.szIpv4);
+            if (char address[256]; !Ping(scanner, address, sizeof address))
+                return Runs();
+        }
+        const auto missing = [&](const OsUsbFind& paired) {
+            return IsAnnounced(paired) && std::ranges::none_of(present, [&](const OsUsbFind& one) {
+                       return one.lVid == paired.lVid && one.lPid == paired.lPid &&
+                              !OsUsbSerialNumbersDiffer(one.szSerialNumber, paired.szSerialNumber);
+                   });
+        };
+        return m_record.discovery->HasUnresolved() && std::ranges::any_of(m_record.watched.Entries(), missing);
+    }
+
+    static bool IsAnnounced(const OsUsbFind& entry)
+    {
+        return (entry.eosusbwire == OS_USBWIRE_ETHER || entry.eosusbwire == OS_USBWIRE_WIFI) &&
+               entry.eosmdnsneeded != OS_MDNSNEEDED_FALSE;
     }
 
     // Reports what answers at the address, if it is the paired scanner.

@@ -36,6 +36,18 @@ void COsDnsMonitor::MonitorStop()
     m_posdnsmonitorimpl->MonitorStop();
 }
 
+void COsDnsMonitor::BrowseAnew()
+{
+    OS_FORWARD(m_posdnsmonitorimpl);
+    m_posdnsmonitorimpl->BrowseAnew();
+}
+
+bool COsDnsMonitor::HasUnresolved()
+{
+    OS_FORWARD(m_posdnsmonitorimpl, false);
+    return m_posdnsmonitorimpl->HasUnresolved();
+}
+
 COsDeviceList* COsDnsMonitor::CacheGetSnapshot()
 {
     OS_FORWARD(m_posdnsmonitorimpl, nullptr);

@@ -24,6 +24,11 @@ public:
     bool MonitorStart(const char* services, OsDnsMonitorCallback callback, void* user);
     void MonitorStop();  // leaves no thread and no child; may be called twice
 
+    // The system's discovery tells nothing of a scanner that has another address, or that it couldn't reach for a while,
+    // until it is asked afresh. Unresolved: it has heard of such a one.
+    void BrowseAnew();
+    bool HasUnresolved();
+
     COsDeviceList* CacheGetSnapshot();  // a new list that the caller deletes; null when no scanner is known
 
     // The choice of network adapters. This platform has none: null and false.

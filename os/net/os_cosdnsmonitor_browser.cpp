@@ -3,25 +3,33 @@
 // callback never holds the browser up. A service is named ("+"), resolved ("=") and gone ("-"), once for each adapter:
 //
 //     =;eth0;IPv4;Scan\032A;_scanner._tcp;local;scan1.local;192.168.1.20;5000;"vid=0xfeed" "pid=0x1000" "lockportin=5001"
+//
+// It resolves a service once: of another address, or of a scanner that has come back after a power cut, only a new browser
+// tells. What that one doesn't resolve is gone.
 
+#include <net/if.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
-#include <span>
 #include <string_view>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/net/os_cosdnsmonitorimpl.h"
+#include "os/usb/os_usbtext.h"
 
 namespace {
 
 constexpr char kBrowserProgram[] = "/usr/bin/avahi-browse";
-constexpr int kBrowserPauseMs = 1000;  // before it is launched again
+constexpr int kBrowserPauseMs = 1000;  // before it is launched again; doubled as long as it ends before it has settled
+constexpr int kBrowserLongestPauseMs = 30000;
+constexpr std::chrono::seconds kBrowserSettleTime{10};  // in which it resolves what is there
 constexpr int kBrowserReapMs = 1000;
-constexpr size_t kBrowserLineBytes = 1024;
+constexpr size_t kBrowserLineBytes = 65536 + 1;  // foreign services have long texts
 constexpr uint32_t kBrowserTtl = 120000;
+constexpr char kBrowserNoAdapter[] = "(null)";  // in the place of one that has gone
 
 enum BrowserField { kBrowserAdapter = 1, kBrowserName = 3, kBrowserAddress = 7, kBrowserText = 9 };
 
@@ -71,17 +79,14 @@ bool BrowserReadText(std::string_view text, OsUsbFind& entry)
     return needed >= kNeededKeys;
 }
 
-void BrowserSetMdnsName(OsUsbFind& entry)
+bool BrowserIsSameScanner(const OsUsbFind& one, const OsUsbFind& other)
 {
-    COsString::SStrPrintf(entry.szMdnsName, sizeof entry.szMdnsName, "%s._scanner._tcp.local", entry.szHostName);
+    return one.lVid == other.lVid && one.lPid == other.lPid && strcmp(one.szSerialNumber, other.szSerialNumber) == 0;
 }
 
-// The slot of that name; for the empty name a free one.
-DnsPendingService* BrowserFindSlot(std::span<DnsPendingService> slots, const std::string& name)
+bool BrowserIsSameEntry(const OsUsbFind& one, const OsUsbFind& other)
 {
-    const auto slot =
-        std::ranges::find_if(slots, [&](auto& one) { return strcasecmp(one.entry.szHostName, name.c_str()) == 0; });
-    return slot == slots.end() ? nullptr : &*slot;
+    return BrowserIsSameScanner(one, other) && strcmp(one.szMdnsName, other.szMdnsName) == 0;
 }
 
 }  // namespace
@@ -93,18 +98,18 @@ void COsDnsMonitorImpl::ProbeDnssd(COsThread& thread)
     bool launched = m_lineThread.Start("popendata", Launchpad<&COsDnsMonitorImpl::PopenDataLinux>, this) == OS_STS_SUCCESS &&
                     LaunchBrowser();
     m_started.SimpleEventSet();
-    while (launched) {
-        const bool ended = ReadBrowser();
+    for (int pause = kBrowserPauseMs; launched;) {
+        pause = ReadBrowser() ? kBrowserPauseMs : std::min(2 * pause, kBrowserLongestPauseMs);
         m_browser.SpawnStop(0);
         m_browser.SpawnWait(kBrowserReapMs);
-        launched = ended && thread.WaitForEvent(kBrowserPauseMs, OS_UNIT, __LINE__) == OS_STS_TIMEOUT && LaunchBrowser();
+        launched = !m_stop && thread.WaitForEvent(pause, OS_UNIT, __LINE__) == OS_STS_TIMEOUT && LaunchBrowser();
     }
     m_lineThread.Stop(/*a_blIgnoreIfSelf=*/true, COsThread::kStopMs);
 }
 
 bool COsDnsMonitorImpl::LaunchBrowser()
 {
-    AddLine("");
+    AddLine(kDnsBrowserBegins);
     if (m_browser.Spawn(OS_SPAWNFLAGS_STDIO, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", kBrowserProgram, "-v",
                         "--resolve", "--parsable", "-d", "local", "_scanner._tcp", nullptr) == OS_STS_SUCCESS)
         return true;
@@ -112,17 +117,37 @@ bool COsDnsMonitorImpl::LaunchBrowser()
     return false;
 }
 
-// True when the browser has failed, false when the monitor stops.
+// Until the browser ends, or shall. False when it hadn't settled.
 bool COsDnsMonitorImpl::ReadBrowser()
 {
-    while (!m_stop) {
-        unsigned char line[kBrowserLineBytes];
+    using Clock = std::chrono::steady_clock;
+    std::vector<unsigned char> line(kBrowserLineBytes);
+    const Clock::time_point settled = Clock::now() + kBrowserSettleTime;
+    for (int wait = 0; !m_stop;) {
+        if (wait >= 0)
+            wait = static_cast<int>(
+                std::max(std::chrono::ceil<std::chrono::milliseconds>(settled - Clock::now()).count(), int64_t{0}));
         unsigned long length = 0;
-        if (const EOSSTS status = m_browser.SpawnReadLine(line, sizeof line, &length, -1))
-            return status != OS_STS_CANCEL;
-        AddLine({line, line + length});
+        const EOSSTS status = m_browser.SpawnReadLine(line.data(), line.size(), &length, wait);
+        if (status == OS_STS_TIMEOUT) {
+            wait = -1;
+            AddLine(kDnsBrowserSettled);
+            m_settled = true;
+        } else if (status != OS_STS_SUCCESS) {
+            m_settled = false;
+            return wait < 0;
+        } else {
+            AddLine({line.begin(), line.begin() + static_cast<ptrdiff_t>(length)});
+        }
     }
-    return false;
+    return true;
+}
+
+// One that hasn't settled is about to tell everything anyway.
+void COsDnsMonitorImpl::BrowseAnew()
+{
+    if (m_settled.exchange(false))
+        m_browser.SpawnReadCancel();
 }
 
 void COsDnsMonitorImpl::AddLine(const std::string& line)
@@ -145,17 +170,11 @@ void COsDnsMonitorImpl::PopenDataLinux(COsThread& thread)
             lines.swap(m_lines);
         }
         for (const std::string& line : lines) {
-            // A new browser names every adapter anew.
-            if (line.empty())
-                for (DnsPendingService& slot : m_pending)
-                    slot.adapters.clear();
-            OsUsbFind entry{};
-            if (m_stop || !ParseLineAvahi(&entry, line.c_str()) || entry.eosusbmonitoraction == OS_USBMONITORACTION_NONE)
+            const std::vector<OsUsbFind> news = m_stop ? std::vector<OsUsbFind>() : ParseLineAvahi(line);
+            for (const OsUsbFind& entry : news)
+                entry.eosusbmonitoraction == OS_USBMONITORACTION_ADD ? ServiceArrived(entry) : ServiceLeft(entry);
+            if (news.empty())
                 continue;
-            if (entry.eosusbmonitoraction == OS_USBMONITORACTION_ADD)
-                ServiceArrived(entry);
-            else
-                ServiceLeft(entry);
             Dump();
             WriteList();
         }
@@ -164,6 +183,9 @@ void COsDnsMonitorImpl::PopenDataLinux(COsThread& thread)
 
 void COsDnsMonitorImpl::ServiceArrived(const OsUsbFind& entry)
 {
+    for (const OsUsbFind& cached : OsDeviceListItems(m_cache, __func__, OS_UNIT, __LINE__))
+        if (BrowserIsSameEntry(cached, entry))
+            return Report(cached, OS_USBMONITORACTION_ADD);
     if (OsUsbFind* const cached = m_cache.LinkCreateAndLock(&entry)) {
         cached->u32Ttl = kBrowserTtl;
         cached->blValid = true;
@@ -176,79 +198,112 @@ void COsDnsMonitorImpl::ServiceArrived(const OsUsbFind& entry)
 
 void COsDnsMonitorImpl::ServiceLeft(const OsUsbFind& entry)
 {
-    for (OsUsbFind& cached : OsDeviceListItems(m_cache, __func__, OS_UNIT, __LINE__)) {
-        if (strcmp(cached.szMdnsName, entry.szMdnsName) != 0)
-            continue;
-        // A service that was named anew, and left before it was resolved again, is only a name by now.
-        Report(entry.eosusbwire ? entry : cached, OS_USBMONITORACTION_REMOVE);
-        RemoveFromCache(cached);
-        return;
-    }
+    for (OsUsbFind& cached : OsDeviceListItems(m_cache, __func__, OS_UNIT, __LINE__))
+        if (BrowserIsSameEntry(cached, entry)) {
+            Report(cached, OS_USBMONITORACTION_REMOVE);
+            return RemoveFromCache(cached);
+        }
 }
 
-bool COsDnsMonitorImpl::ParseLineAvahi(OsUsbFind* entry, const char* line)
+std::vector<OsUsbFind> COsDnsMonitorImpl::ParseLineAvahi(const std::string& line)
 {
+    if (line == kDnsBrowserBegins) {
+        m_unresolved.clear();
+        for (DnsService& service : m_found)
+            for (auto& [adapter, sighting] : service.adapters)
+                sighting.current = false;
+        return {};
+    }
+    if (line == kDnsBrowserSettled) {
+        for (DnsService& service : m_found)
+            std::erase_if(service.adapters, [](const auto& adapter) { return !adapter.second.current; });
+        m_hasunresolved = !m_unresolved.empty();
+        return TakeNews();
+    }
+
     // The second would end a CDATA section of the list file.
-    if (strstr(line, "IPv6") || strstr(line, "]]>"))
-        return false;
+    if (OsUsbHas(line, "IPv6") || OsUsbHas(line, "]]>"))
+        return {};
     const std::vector<std::string> fields = BrowserFields(line);
     if (fields.size() <= kBrowserName || fields[kBrowserName].empty())
-        return false;
-    if (*line == '+' || *line == '-')
-        return ParseEvent(*line == '+', fields[kBrowserAdapter], fields[kBrowserName], *entry);
-    return *line == '=' && ParseResolved(fields, *entry);
+        return {};
+    const auto named = std::pair(fields[kBrowserAdapter], fields[kBrowserName]);
+    switch (line.front()) {
+    case '+': m_unresolved.insert(named); break;
+    case '-':
+        m_unresolved.erase(named);
+        Unsee(named.first, named.second);
+        break;
+    case '=':
+        // Of a host with both kinds of address it sometimes tells the other one.
+        if (fields.size() <= kBrowserText || !COsDnsResolver::IsDottedAddress(fields[kBrowserAddress].c_str()))
+            return {};
+        m_unresolved.erase(named);
+        See(fields);
+        break;
+    default: return {};
+    }
+    m_hasunresolved = !m_unresolved.empty();
+    return TakeNews();
 }
 
-bool COsDnsMonitorImpl::ParseEvent(bool arrives, const std::string& adapter, const std::string& name, OsUsbFind& entry)
+void COsDnsMonitorImpl::Unsee(const std::string& adapter, const std::string& name)
 {
-    for (DnsPendingService& gone : m_pending)
-        if (gone.entry.eosusbmonitoraction == OS_USBMONITORACTION_REMOVE)
-            gone = {};
-    DnsPendingService* const known = BrowserFindSlot(m_pending, name);
-    if (!arrives && known) {
-        known->adapters.erase(adapter);
-        if (!known->adapters.empty())
-            return false;
-        known->entry.eosusbmonitoraction = OS_USBMONITORACTION_REMOVE;
-        BrowserSetMdnsName(known->entry);
-        entry = known->entry;
-        return true;
-    }
-
-    // Another adapter or a new browser names it again: what was reported is no news, what wasn't stays due.
-    const bool due = known && known->entry.eosusbmonitoraction == OS_USBMONITORACTION_ADD && !known->reported;
-    DnsPendingService* const slot = known ? known : BrowserFindSlot(m_pending, "");
-    if (!arrives || !slot)
-        return false;
-    slot->adapters.insert(adapter);
-    if (!due) {
-        *slot = {.adapters = std::move(slot->adapters)};
-        COsString::SStrCpy(slot->entry.szHostName, sizeof slot->entry.szHostName, name.c_str());
-        slot->entry.eosusbmonitoraction = known ? OS_USBMONITORACTION_NONE : OS_USBMONITORACTION_ADD;
-    }
-    return false;
+    const auto left = [&](const auto& sighting) {
+        return adapter == kBrowserNoAdapter ? if_nametoindex(sighting.first.c_str()) == 0 : sighting.first == adapter;
+    };
+    for (DnsService& service : m_found)
+        if (strcasecmp(service.entry.szHostName, name.c_str()) == 0)
+            std::erase_if(service.adapters, left);
 }
 
-bool COsDnsMonitorImpl::ParseResolved(const std::vector<std::string>& fields, OsUsbFind& entry)
+void COsDnsMonitorImpl::See(const std::vector<std::string>& fields)
 {
-    DnsPendingService* const slot = BrowserFindSlot(m_pending, fields[kBrowserName]);
-    if (!slot)
-        return false;
-    OsUsbFind& service = slot->entry;
-    if (fields.size() <= kBrowserText || !BrowserReadText(fields[kBrowserText], service)) {
-        *slot = {};
-        return false;
-    }
-    COsString::SStrCpy(service.szIpv4, sizeof service.szIpv4, fields[kBrowserAddress].c_str());
-    BrowserSetMdnsName(service);
-    strcpy(service.szLockPortOut, "5000");
-    strcpy(service.szLockPortIn, "5001");
-    service.eosusbwire = OS_USBWIRE_ETHER;
-    if (const std::optional<OsUsbFind> model = OsDeviceListFind(m_supported, service))
-        COsDeviceList::Update(&service, &*model);
+    const std::string& adapter = fields[kBrowserAdapter];
+    OsUsbFind entry{};
+    if (adapter == kBrowserNoAdapter || !BrowserReadText(fields[kBrowserText], entry))
+        return;
+    COsString::SStrCpy(entry.szHostName, sizeof entry.szHostName, fields[kBrowserName].c_str());
+    COsString::SStrPrintf(entry.szMdnsName, sizeof entry.szMdnsName, "%s._scanner._tcp.local", entry.szHostName);
+    strcpy(entry.szLockPortOut, "5000");
+    strcpy(entry.szLockPortIn, "5001");
+    entry.eosusbwire = OS_USBWIRE_ETHER;
 
-    entry = service;
-    if (std::exchange(slot->reported, true))
-        entry.eosusbmonitoraction = OS_USBMONITORACTION_NONE;
-    return true;
+    auto known = std::ranges::find_if(m_found, [&](auto& one) { return BrowserIsSameEntry(one.entry, entry); });
+    if (known == m_found.end() || !known->adapters.contains(adapter))
+        Unsee(adapter, fields[kBrowserName]);  // another scanner had the name there
+    if (known == m_found.end()) {
+        if (const std::optional<OsUsbFind> model = OsDeviceListFind(m_supported, entry))
+            COsDeviceList::Update(&entry, &*model);
+        known = m_found.insert(known, {.entry = entry});
+    }
+    known->adapters[adapter] = {.address = fields[kBrowserAddress], .current = true};
+}
+
+// What the latest sightings change. A scanner with another address has gone and come.
+std::vector<OsUsbFind> COsDnsMonitorImpl::TakeNews()
+{
+    std::vector<OsUsbFind> news;
+    const auto tell = [&news](const DnsService& service, EOSUSBMONITORACTION action) {
+        news.emplace_back(service.entry).eosusbmonitoraction = action;
+    };
+    for (DnsService& service : m_found) {
+        const auto& adapters = service.adapters;
+        if (std::ranges::any_of(adapters, [&](auto& one) { return one.second.address == service.entry.szIpv4; }))
+            continue;
+        if (service.reported) {
+            tell(service, OS_USBMONITORACTION_REMOVE);
+            // Under another name, its new one, it was passed over as long as it had this one.
+            for (DnsService& other : m_found)
+                if (BrowserIsSameScanner(other.entry, service.entry))
+                    other.reported = false;
+        }
+        if (!adapters.empty())
+            COsString::SStrCpy(service.entry.szIpv4, sizeof service.entry.szIpv4, adapters.begin()->second.address.c_str());
+    }
+    std::erase_if(m_found, [](const DnsService& service) { return service.adapters.empty(); });
+    for (DnsService& service : m_found)
+        if (!std::exchange(service.reported, true))
+            tell(service, OS_USBMONITORACTION_ADD);
+    return news;
 }

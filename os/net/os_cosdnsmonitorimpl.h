@@ -2,9 +2,9 @@
 // Inside of the discovery. It has two ways to find scanners: the system's DNS-SD browser (os_cosdnsmonitor_browser.cpp),
 // which is the one that runs, and a multicast-DNS engine of its own (os_cosdnsmonitor_mdns.cpp), which no setting turns on.
 
-#include <array>
 #include <atomic>
 #include <deque>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -20,12 +20,21 @@
 #include "os/net/os_cosdnsresolver.h"
 #include "os/usb/os_cosdevicelist.h"
 
-// A service that the browser has named. Without a host name, which holds the service's instance name, the slot is free.
-struct DnsPendingService {
-    OsUsbFind entry;
-    bool reported;
-    std::set<std::string> adapters;  // that see it
+// A scanner that the browser has resolved. Its host name is the service's instance name.
+struct DnsService {
+    struct Sighting {
+        std::string address;
+        bool current;  // told by the browser that runs now
+    };
+
+    OsUsbFind entry{};                         // as it was reported: with the address that one of the adapters sees
+    std::map<std::string, Sighting> adapters;  // that see it
+    bool reported = false;
 };
+
+// In the place of the browser's lines: a new one begins, and it has had time to resolve what is there.
+constexpr char kDnsBrowserBegins[] = "";
+constexpr char kDnsBrowserSettled[] = "\n";
 
 class COsDnsMonitorImpl {
 public:
@@ -41,8 +50,13 @@ public:
     bool NicsSet(const char* first, const char* second);
     bool NicsRevert(const char* first, const char* second);
 
-    // True when the entry holds a resolved service or a removal; its monitor action says whether that is news.
-    bool ParseLineAvahi(OsUsbFind* entry, const char* line);
+    // A running browser tells no changed address, and doesn't resolve again what it couldn't. Any thread may ask for
+    // another.
+    void BrowseAnew();
+    bool HasUnresolved() const { return m_hasunresolved; }
+
+    // What a line of the browser means: who has come and gone, in this order.
+    std::vector<OsUsbFind> ParseLineAvahi(const std::string& line);
 
     // Kinds of questions to the network, as bits.
     static constexpr int kQueryMulticast = 1;
@@ -80,10 +94,11 @@ private:
     void ProbeDnssd(COsThread& thread);
     bool LaunchBrowser();
     bool ReadBrowser();
-    void AddLine(const std::string& line);  // empty: a new browser begins
+    void AddLine(const std::string& line);
     void PopenDataLinux(COsThread& thread);
-    bool ParseEvent(bool arrives, const std::string& adapter, const std::string& name, OsUsbFind& entry);
-    bool ParseResolved(const std::vector<std::string>& fields, OsUsbFind& entry);
+    void See(const std::vector<std::string>& fields);
+    void Unsee(const std::string& adapter, const std::string& name);
+    std::vector<OsUsbFind> TakeNews();
     void ServiceArrived(const OsUsbFind& entry);
     void ServiceLeft(const OsUsbFind& entry);
 
@@ -115,9 +130,12 @@ private:
     std::atomic<bool> m_stop = false;
     COsSync m_started;  // a thread has set itself up, or has given up
 
-    std::array<DnsPendingService, 64> m_pending{};  // the line thread's alone
+    std::atomic<bool> m_settled = false;  // the browser that runs
     std::mutex m_linesLock;
     std::deque<std::string> m_lines;
+    std::vector<DnsService> m_found;                             // the line thread's alone, as are these
+    std::set<std::pair<std::string, std::string>> m_unresolved;  // adapters and names
+    std::atomic<bool> m_hasunresolved = false;
 
     COsDnsResolver m_resolver;  // these three are the engine thread's alone
     COsDnsRecordMgr m_recordmgr;

@@ -93,36 +93,94 @@ TEST_F(Discovery, StopsWithoutTheSystemsService)
     }
 }
 
-// Each letter is a line of the browser; what it reports stands below it.
+// As many offices have: other makers' scanners, some of them switched off, and one that tells much about itself.
+TEST_F(Discovery, FindsAScannerAmongManyOthers)
+{
+    OsTestNetwork::Overlay("/etc/avahi/services");
+    for (int other = 0; other < 150; ++other)
+        OsTestInstallation::Write("/etc/avahi/services/" + std::to_string(other) + ".service",
+                                  "<service-group><name>Other " + std::to_string(other) +
+                                      "</name><service><type>_scanner._tcp</type><host-name>off.local</host-name>"
+                                      "<port>80</port></service></service-group>");
+    m_network.StartDiscovery();
+    std::vector<std::string> texts;
+    for (char letter = 'a'; letter < 'g'; ++letter)
+        texts.push_back(std::string(200, letter));
+    const auto talkative = OsTestNetwork::Announce("Talkative", "other", "127.3.4.6", texts);
+    const auto scanner = OsTestNetwork::Announce("Scan");
+    COsDnsMonitor monitor(&m_models, nullptr);
+    ASSERT_TRUE(monitor.MonitorStart("_scanner._tcp.local", Hear, this));
+    EXPECT_EQ(Heard(1), Words{"+Scan 127.3.4.5 10000001"});
+}
+
+TEST_F(Discovery, AsksAfreshForAnotherAddress)
+{
+    m_network.StartDiscovery();
+    auto scanner = OsTestNetwork::Announce("Scan");
+    COsDnsMonitor monitor(&m_models, nullptr);
+    ASSERT_TRUE(monitor.MonitorStart("_scanner._tcp.local", Hear, this));
+    EXPECT_EQ(Heard(1), Words{"+Scan 127.3.4.5 10000001"});
+    scanner.pop_front();
+    const OsTestCommand moved({"avahi-publish", "-a", "-R", "scan1.local", "127.3.4.6"});
+    Words heard;
+    EXPECT_TRUE(OsTestWaitUntil([&] {
+        monitor.BrowseAnew();
+        std::ranges::move(Heard(), std::back_inserter(heard));
+        return heard.size() > 1;
+    }));
+    EXPECT_EQ(heard, (Words{"-Scan", "+Scan 127.3.4.6 10000001"}));
+}
+
+// Each letter is a line of the browser. What they report stands below: who has come and gone, a dot for nothing.
 TEST_F(Discovery, FollowsTheBrowsersLines)
 {
-    const std::string resolved = ";_scanner._tcp;local;scan1.local;10.1.2.3;80;\"vid=0xfeed\" \"pid=0x1000\"";
+    const auto resolved = [](const char* adapter, const char* name, const char* address, const char* text) {
+        return "=;" + std::string(adapter) + ";IPv4;" + name + ";_scanner._tcp;local;scan1.local;" + address +
+               ";80;\"vid=0xfeed\" \"pid=0x1000\" " + text + "\n";
+    };
     const std::map<char, std::string> lines = {
         {'+', "+;eth0;IPv4;Scan;_scanner._tcp;local\n"},
         {'-', "-;eth0;IPv4;SCAN;_scanner._tcp;local\n"},
-        {'w', "+;wlan0;IPv4;Scan;_scanner._tcp;local\n"},
+        {'=', resolved("eth0", "Scan", "10.1.2.3", "\"lockportin=1\" \"sn=1\"")},
+        {'a', resolved("eth0", "Scan", "10.1.2.4", "\"lockportin=1\" \"sn=1\"")},
+        {'w', resolved("wlan0", "Scan", "10.1.2.3", "\"lockportin=1\" \"sn=1\"")},
         {'x', "-;wlan0;IPv4;Scan;_scanner._tcp;local\n"},
-        {'=', "=;eth0;IPv4;scan" + resolved + " \"lockportin=1\"\n"},
-        {'6', "=;eth0;IPv6;Scan" + resolved + " \"lockportin=1\"\n"},
-        {'i', "=;eth0;IPv4;Scan" + resolved + " \"LOCKPORTIN=1\"\n"},
+        {'0', "-;(null);IPv4;Scan;_scanner._tcp;local\n"},
+        {'2', resolved("wlan0", "Scan", "10.1.2.3", "\"lockportin=1\" \"sn=2\"")},
+        {'r', resolved("eth0", "Renamed", "10.1.2.3", "\"lockportin=1\" \"sn=1\"")},
+        {'s', "-;eth0;IPv4;Renamed;_scanner._tcp;local\n"},
+        {'6', "=;eth0;IPv6;Scan;_scanner._tcp;local;scan1.local;10.1.2.3;80;\"vid=1\" \"pid=1\" \"lockportin=1\"\n"},
+        {'f', resolved("eth0", "Scan", "fe80::1", "\"lockportin=1\" \"sn=1\"")},
+        {'i', resolved("eth0", "Scan", "10.1.2.3", "\"LOCKPORTIN=1\"")},
         {'c', "=;eth0;IPv4;Scan;_scanner._tcp\n"},
         {'v', "Server version: avahi 0.8; Host name: vm.local\n"},
+        {'B', kDnsBrowserBegins},
+        {'S', kDnsBrowserSettled},
     };
     const char* const cases[][2] = {
-        {"v+6=-+=", "...AR.A"}, {"++==--", "..A.R."}, {"+=+=--", ".A..R."}, {"+=+-", ".A.R"},       {"+i=-", "...."},
-        {"+c=-", "...."},       {"=-", ".."},         {"+w=-x", "..A.R"},   {"+=wx-+=", ".A..R.A"},
+        {"v+6fic=-+=", "......+-.+"},
+        {"++==--", "..+.-."},
+        {"=wx-", "+..-"},      // two adapters
+        {"=w0", "+.-"},        // that have gone
+        {"=a", "+-+"},         // another address
+        {"=wa-x", "+...-"},    // of one adapter's
+        {"=wax", "+..-+"},     //
+        {"=r-s", "++-+-"},     // another name, which isn't heard before the first has gone
+        {"=2-x", "++--"},      // two of that name
+        {"=B=S-", "+...-"},    // a new browser finds it again
+        {"=BS=", "+.-+"},      // or doesn't
+        {"=wB=S-", "+....-"},  //
     };
     for (const auto& [said, reported] : cases) {
         const auto monitor = std::make_unique<COsDnsMonitorImpl>(&m_models, nullptr);
-        std::string actions;
+        std::string heard;
         for (const char line : std::string_view(said)) {
-            OsUsbFind entry{};
-            actions += ".AR"[monitor->ParseLineAvahi(&entry, lines.at(line).c_str()) ? entry.eosusbmonitoraction : 0];
-            if (actions.back() != '.') {
-                EXPECT_STREQ(entry.szMdnsName, "Scan._scanner._tcp.local") << said;
-            }
+            const std::vector<OsUsbFind> news = monitor->ParseLineAvahi(lines.at(line));
+            for (const OsUsbFind& entry : news)
+                heard += ".+-"[entry.eosusbmonitoraction];
+            heard += news.empty() ? "." : "";
         }
-        EXPECT_EQ(actions, reported) << said;
+        EXPECT_EQ(heard, reported) << said;
     }
 }
 
