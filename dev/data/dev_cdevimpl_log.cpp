@@ -1,7 +1,13 @@
 #define OS_UNIT "dev_cdevimpl"
 // Logs and versions for the user, and the package of everything that support asks for.
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
@@ -40,6 +46,73 @@ std::string SaveLogPath(EOSPATH kind)
     return path;
 }
 
+struct SaveLogRunTexts {
+    std::vector<std::filesystem::path> files;
+    uint64_t bytes = 0;
+};
+
+// What the user can read of a run, without its images and whatever else lies there.
+SaveLogRunTexts SaveLogFindTexts(const std::filesystem::path& run)
+{
+    constexpr int kDepth = 8;  // every user can nest more
+    constexpr auto kSkip = std::filesystem::directory_options::skip_permission_denied;
+    SaveLogRunTexts texts;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(run, kSkip, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry.depth() >= kDepth)
+            entry.disable_recursion_pending();
+        const std::string type = entry->path().extension();
+        std::error_code gone;
+        if ((type != ".log" && type != ".txt") || !std::filesystem::is_regular_file(entry->symlink_status(gone)) ||
+            access(entry->path().c_str(), R_OK) != 0)
+            continue;
+        const uintmax_t size = entry->file_size(gone);
+        if (gone)
+            continue;
+        texts.files.push_back(entry->path());
+        texts.bytes += size;
+    }
+    return texts;
+}
+
+std::vector<std::filesystem::path> SaveLogListFolder(const std::filesystem::path& folder)
+{
+    std::vector<std::filesystem::path> paths;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        paths.push_back(entry->path());
+    return paths;
+}
+
+// The run that failed is often an earlier one, or another program's. Each gets a folder of its own, the newest first.
+void SaveLogAddRuns(COsFile& package, OsFilePackageDetails& details, const std::string& programs)
+{
+    constexpr uint64_t kMostBytes = 64 << 20;
+    const std::string own = SaveLogPath(OS_PATH_WRITEABLE_FOLDER_LOGDIRECTORYROOT);
+    std::vector<std::filesystem::path> runs;
+    for (const std::filesystem::path& program : SaveLogListFolder(programs))
+        for (const std::filesystem::path& run : SaveLogListFolder(program))
+            if (run.filename().string().starts_with("log.") && run != own)
+                runs.push_back(run);
+    std::ranges::sort(runs, std::greater(), [](const std::filesystem::path& run) { return run.filename(); });
+
+    uint64_t bytes = 0;
+    for (const std::filesystem::path& run : runs) {
+        const SaveLogRunTexts texts = SaveLogFindTexts(run);
+        if (bytes + texts.bytes > kMostBytes) {
+            OsLogError("no room for the log of an earlier run...<%s>", run.c_str());
+            continue;
+        }
+        bytes += texts.bytes;
+        const std::string name = run.parent_path().filename().string() + "." + run.filename().string();
+        for (const std::filesystem::path& file : texts.files) {
+            const std::string folder = name / file.lexically_relative(run).parent_path();
+            package.PackageAdd(&details, file.c_str(), folder.c_str(), /*recurse=*/false, /*remove=*/false);
+        }
+    }
+}
+
 EOSSTS SaveLogPackage(const char* file, const char* text, bool saveimages, SaveLogWatch& watch)
 {
     if (!file || !file[0])
@@ -62,8 +135,11 @@ EOSSTS SaveLogPackage(const char* file, const char* text, bool saveimages, SaveL
         if (status == OS_STS_SUCCESS && COsFile::Exists(path.c_str()))
             status = package.PackageAdd(&details, path.c_str(), folder, true, false);
     }
-    if (status == OS_STS_SUCCESS)
+    if (status == OS_STS_SUCCESS) {
+        SaveLogAddRuns(package, details, OsCfgSetting(OS_CFGTAG_ROOTMODELDIRECTORY));
+        SaveLogAddRuns(package, details, std::string(OsCfgSetting(OS_CFGTAG_ROOTPATH)) + "/velmond");
         status = package.PackageCreate(&details, file, true);
+    }
     package.PackageEnd(&details);
     return status;
 }

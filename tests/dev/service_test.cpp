@@ -397,8 +397,20 @@ TEST_F(Service, PacksItsLogs)
                 text = OsTestInstallation::Read(entry.path());
         return text;
     };
+    // The run that failed is an earlier one, perhaps of another program; the newest fill the room that there is.
+    const std::string model = m_installation.Var("/zor_pilvo/");
+    OsTestInstallation::Write(model + "app/log.20260101000000000000/driver/driver.log", "It hums.");
+    OsTestInstallation::Write(model + "app/log.20260101000000000000/driver/images/1.tif", "a letter");
+    OsTestInstallation::Write(model + "app/log.20250101000000000000/long.log", "");
+    std::filesystem::resize_file(model + "app/log.20250101000000000000/long.log", 64 << 20);
+    OsTestInstallation::Write(m_installation.Var("/velmond/velmond/log.20240101000000000000/velmond.log"), "It starts.");
+
     EXPECT_EQ(m_device.SaveLog(file.c_str(), "It jams.", /*saveimages=*/false), 0);
     EXPECT_EQ(unpack(), "It jams.");
+    EXPECT_EQ(OsTestInstallation::Read(out + "/support/app.log.20260101000000000000/driver/driver.log"), "It hums.");
+    EXPECT_FALSE(std::filesystem::exists(out + "/support/app.log.20260101000000000000/driver/images"));
+    EXPECT_FALSE(std::filesystem::exists(out + "/support/app.log.20250101000000000000"));
+    EXPECT_EQ(OsTestInstallation::Read(out + "/support/velmond.log.20240101000000000000/velmond.log"), "It starts.");
     EXPECT_EQ(m_device.SaveLog("/nowhere/support.zip", "", /*saveimages=*/false), DEV_STS_FAIL);
 
     const auto progress = [&](const char* action, const char* text = nullptr) {
