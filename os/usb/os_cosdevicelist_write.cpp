@@ -1,6 +1,7 @@
 #define OS_UNIT "os_cosusb"
 // Writes a devicelist, and the entries of pnp.list.
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -247,14 +248,15 @@ std::string ListWriter::Device(const OsUsbFind& entry, bool indented) const
     return (indented ? "\t<device>\n" : "<device>\n") + out.Text() + resource.Text() + "\t</device>\n";
 }
 
-// The model of the first scanner that is there by itself, without a static address.
-std::string ListPresentFolder(const std::vector<OsUsbFind>& entries)
+// Whether the scanner of a static address is there by itself, too.
+bool ListIsPresent(const std::vector<OsUsbFind>& entries, const OsUsbFind& scanner)
 {
-    for (const OsUsbFind& entry : entries)
-        if (entry.eosusbwire == OS_USBWIRE_USB || entry.eosusbwire == OS_USBWIRE_ETHER ||
-            entry.eosusbwire == OS_USBWIRE_WIFI)
-            return entry.szFolder;
-    return "";
+    return std::ranges::any_of(entries, [&](const OsUsbFind& entry) {
+        const EOSUSBWIRE wire = entry.eosusbwire;
+        return (wire == OS_USBWIRE_USB || wire == OS_USBWIRE_ETHER || wire == OS_USBWIRE_WIFI) &&
+               strcmp(entry.szFolder, scanner.szFolder) == 0 &&
+               !OsUsbSerialNumbersDiffer(entry.szSerialNumber, scanner.szSerialNumber);
+    });
 }
 
 }  // namespace
@@ -276,11 +278,10 @@ char* COsDeviceList::CreateDeviceList(COsDeviceList* list, bool pnplist, const O
         return nullptr;
     }
 
-    const std::string present = skipstatic ? ListPresentFolder(entries) : "";
     const auto wanted = [&](const OsUsbFind& entry) {
         if (!entry.blValid || !entry.szGroup[0] || (skipusb && entry.eosusbwire == OS_USBWIRE_USB))
             return false;
-        if (entry.eosusbwire == OS_USBWIRE_STATICIP && (!entry.szFolder[0] || present == entry.szFolder))
+        if (entry.eosusbwire == OS_USBWIRE_STATICIP && (!entry.szFolder[0] || (skipstatic && ListIsPresent(entries, entry))))
             return false;
         return !filter || !filter->szFolder[0] || strcmp(filter->szFolder, entry.szFolder) == 0;
     };

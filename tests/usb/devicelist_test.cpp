@@ -238,14 +238,17 @@ TEST_F(DeviceList, LeavesOutWholeEntriesWhenItOverflows)
     EXPECT_EQ(ListsText(one, whole.size()), "<devicelist>\n</devicelist>");
 }
 
-TEST_F(DeviceList, LeavesOutTheStaticAddressOfAModelThatIsPresent)
+TEST_F(DeviceList, LeavesOutTheStaticAddressOfAScannerThatIsPresent)
 {
-    ListsFill(m_list, {ListsScanner(OS_USBWIRE_STATICIP, "same"), ListsScanner(OS_USBWIRE_USB, "usb"),
-                       ListsScanner(OS_USBWIRE_STATICIP, "other", "zor_other")});
+    ListsFill(m_list, {ListsScanner(OS_USBWIRE_STATICIP, "1"), ListsScanner(OS_USBWIRE_USB, "1"),
+                       ListsScanner(OS_USBWIRE_STATICIP, "2"), ListsScanner(OS_USBWIRE_STATICIP, "1", "zor_other")});
     const OsPtr<char> text(
         COsDeviceList::CreateDeviceList(&m_list, false, nullptr, nullptr, 0, nullptr, /*skipstatic=*/true));
     m_list.Load(false, text.get());
-    EXPECT_THAT(SerialNumbersOf(m_list), ElementsAre("usb", "other"));
+    std::vector<std::string> listed;
+    for (const OsUsbFind& entry : m_list.Entries())
+        listed.push_back(std::string(OsUsbSectionName(entry.eosusbwire)) + entry.szSerialNumber + entry.szFolder);
+    EXPECT_THAT(listed, ElementsAre("usb1zor_pilvo", "staticip2zor_pilvo", "staticip1zor_other"));
 }
 
 TEST_F(DeviceList, ReadsTheDevicesOfInstalledModels)
