@@ -98,14 +98,16 @@ void COsUsbImpl::SetUsbDevice(unsigned long device)
 
 // ---- For the device lock ----
 
-bool COsUsbImpl::ClaimUsbInterface()
+// Refused by another program: OS_STS_BUSY.
+EOSSTS COsUsbImpl::ClaimUsbInterface()
 {
     OsUsbLink* const link = m_pod->m_posusblink;
     const int result = link ? link->port->Claim() : 0;
-    if (result != 0)
-        OsLogError("usb>>> COsUsbImpl::DeviceLock: usb_claim_interface failed...%d %d %s",
-                   m_pod->m_oOsUsbOpen.u8Configuration, m_pod->m_oOsUsbOpen.u8Interface, link->port->Text(result));
-    return result == 0;
+    if (result == 0)
+        return OS_STS_SUCCESS;
+    OsLogError("usb>>> COsUsbImpl::DeviceLock: usb_claim_interface failed...%d %d %s", m_pod->m_oOsUsbOpen.u8Configuration,
+               m_pod->m_oOsUsbOpen.u8Interface, link->port->Text(result));
+    return link->port->Status(result) == OS_STS_OFFLINE ? OS_STS_OFFLINE : OS_STS_BUSY;
 }
 
 void COsUsbImpl::ReleaseUsbInterface()

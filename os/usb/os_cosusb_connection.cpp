@@ -93,7 +93,6 @@ EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool inturn)
     }
     // This process's other transports share the lock file, and each has the interface for a while.
     for (int left = inturn ? kConnectionBusyAttempts : 1;; --left) {
-        m_pod->m_blClaimRefused = false;
         const EOSSTS status = OpenAndLock(nullptr, /*lockports=*/true);
         m_pod->m_blClaimRefused |= status == OS_STS_BUSY;
         if (!m_pod->m_blClaimRefused || left == 1 || !m_turns.Pause(kConnectionBusyPauseMs))

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int kLockWithoutLimit = -1;
+constexpr int kLockClaimPauseMs = 100;
 
 // Every process makes the same name. A network scanner announces its serial number itself.
 std::string LockPathOf(const OsUsbFind& entry)
@@ -53,7 +54,7 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
     const OsUsbHold held(m_vpvLockDevice);
     if (!held)
         return OS_STS_OFFLINE;
-    if (const EOSSTS locked = m_lDeviceLockRef ? OS_STS_SUCCESS : LockFile(ms); locked != OS_STS_SUCCESS) {
+    if (const EOSSTS locked = LockOnThisComputer(ms); locked != OS_STS_SUCCESS) {
         OsLogDebug("usb>>> COsUsbImpl::DeviceLock: device lock failed...%d", locked);
         return locked;
     }
@@ -63,9 +64,25 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
     if (pod.m_blDebugUsb && count == 1)
         OpenAuxLock();
 
-    if (Wire() == OS_USBWIRE_USB && IsConnected() && !ClaimUsbInterface()) {
-        ReleaseFile();
-        return OS_STS_FAIL;
+// The lock file, and on USB the interface. A program that opens the scanner has that for a moment without the file, and may
+// be waiting for it: between the tries it is free.
+EOSSTS COsUsbImpl::LockOnThisComputer(int ms)
+{
+    const auto start = std::chrono::steady_clock::now();
+    for (int left = ms;;) {
+        if (const EOSSTS locked = m_lDeviceLockRef ? OS_STS_SUCCESS : LockFile(left); locked != OS_STS_SUCCESS)
+            return locked;
+        const bool claims = Wire() == OS_USBWIRE_USB && IsConnected();
+        const EOSSTS claimed = claims ? ClaimUsbInterface() : OS_STS_SUCCESS;
+        if (claimed == OS_STS_SUCCESS)
+            return claimed;
+        if (!m_lDeviceLockRef)
+            m_pod->m_posfileDeviceLock->Unlock();
+        const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+        if (ms >= 0)
+            left = static_cast<int>(std::max<int64_t>(ms - waited.count(), 0));
+        if (claimed != OS_STS_BUSY || left == 0 || left < kLockWithoutLimit || !m_turns.Pause(kLockClaimPauseMs))
+            return claimed;
     }
     return NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
 }

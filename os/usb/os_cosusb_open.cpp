@@ -256,6 +256,7 @@ EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
 {
     OsUsbPod& pod = *m_pod;
     const bool locks = !pod.m_oOsUsbOpen.u8NoDeviceLock;
+    pod.m_blClaimRefused = false;
     if (locks && !pod.m_blLockEndpoint) {
         if (const EOSSTS status = LockForUsbOpen(lockms, attempts))
             return status;
@@ -264,7 +265,7 @@ EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
     if (pod.m_blSimulation)
         SetConnection(OS_USBCONNECTION_CONNECTED);
     else if (!pod.m_posusblink || !OpenUsbDevice(*pod.m_posusblink))
-        return OS_STS_FAIL;
+        return pod.m_blClaimRefused ? OS_STS_BUSY : OS_STS_FAIL;
     if (locks && pod.m_blLockEndpoint && !pod.m_blSimulation) {
         if (const EOSSTS status = LockForUsbOpen(lockms, /*attempts=*/1))
             return status;

@@ -323,7 +323,7 @@ public:
     void DeleteUsbBackEnd();
     EOSSTS OpenAndDeviceLock(OsUsbOpen* open);
     EOSSTS Ioctl(const OsUsbRequest& request, unsigned long* returned);
-    bool ClaimUsbInterface();
+    EOSSTS ClaimUsbInterface();
     void ReleaseUsbInterface();
     bool HasLockInEndpoint();
     // Any thread, at any time; doesn't wait. They answer OS_STS_CANCEL, or OS_STS_OFFLINE when disconnected.
@@ -352,6 +352,7 @@ private:
 
     EOSSTS LockSockets(const OsUsbOpen* open);
     EOSSTS ConnectPipe(EOSUSBPIPE pipe, const std::string& address, const char* echo);
+    EOSSTS LockOnThisComputer(int ms);
     EOSSTS SocketOf(EOSUSBPIPE pipe, OsUsbSockets::Share& socket);
     EOSSTS DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
     template <class Attempt>

@@ -320,13 +320,18 @@ TEST_P(Bus, AFailedOpenOrTheLastUnlockLeavesTheScannerToOthers)
     for (int nested = 0; nested < 5; ++nested)
         EXPECT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);
     TransportClient other;
-    EXPECT_EQ(other.Open(), OS_STS_FAIL);
+    EXPECT_EQ(other.Open(), OS_STS_BUSY);
     EXPECT_TRUE(m_client->Works());
     while (m_client->usb.IsLocked())
         m_client->usb.Unlock();
     ASSERT_EQ(other.Open(), OS_STS_SUCCESS);
-    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_FAIL);
+    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_BUSY);
     EXPECT_TRUE(other.Works());
+    auto waiting = std::async(std::launch::async, [&] { return m_client->usb.Lock(10000); });
+    waiting.wait_for(std::chrono::milliseconds(50));
+    other.usb.Unlock();
+    EXPECT_EQ(waiting.get(), OS_STS_SUCCESS);
+    EXPECT_THAT(m_client->Changes(), ElementsAre());
 }
 
 TEST_P(Bus, WorksAfterEachKindOfReset)
