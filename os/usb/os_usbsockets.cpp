@@ -39,6 +39,7 @@ bool OsUsbWantsEcho()
 
 EOSSTS OsUsbEcho(COsSocket& socket, const char* text, const char* word, unsigned timeout, bool ping)
 {
+    const size_t length = std::min(strlen(text) + 1, kSocketsEchoSize);
     size_t count = 0;
     EOSSTS status = socket.Write(reinterpret_cast<const unsigned char*>(text), strlen(text) + 1, &count);
     if (status != OS_STS_SUCCESS) {
@@ -47,7 +48,12 @@ EOSSTS OsUsbEcho(COsSocket& socket, const char* text, const char* word, unsigned
         return OS_STS_BUSY;
     }
     char reply[kSocketsEchoSize + 1] = "";
-    status = socket.Read(reinterpret_cast<unsigned char*>(reply), kSocketsEchoSize, &count, timeout);
+    count = 0;
+    // It may arrive in pieces.
+    do
+        status = SocketsRead(socket, {reinterpret_cast<unsigned char*>(reply), kSocketsEchoSize}, count, timeout,
+                             /*quiet=*/false);
+    while (status == OS_STS_SUCCESS && count < length && memcmp(reply, text, count) == 0);
     if (status == OS_STS_OFFLINE && ping)
         return status;
     if (status != OS_STS_SUCCESS) {
