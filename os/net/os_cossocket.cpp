@@ -523,6 +523,27 @@ void COsSocket::LimitUnsent(size_t bytes)
         setsockopt(m_possocketimpl->Descriptor(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most, sizeof(most));
 }
 
+void COsSocket::ExpectLife(int seconds, int times)
+{
+    OS_FORWARD(m_possocketimpl, );
+    const int on = 1;
+    const int unanswered = (times + 1) * seconds * 1000;
+    const int descriptor = m_possocketimpl->Descriptor();
+    if (setsockopt(descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof(seconds)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &seconds, sizeof(seconds)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPCNT, &times, sizeof(times)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &unanswered, sizeof(unanswered)) != 0)
+        OsLogError("sock>>> expectlife: setsockopt failed...");
+}
+
+bool COsSocket::HasPeerLeft()
+{
+    OS_FORWARD(m_possocketimpl, false);
+    pollfd connection = {m_possocketimpl->m_iConnected, POLLRDHUP, 0};
+    return poll(&connection, 1, 0) > 0;
+}
+
 void COsSocket::CancelSelect()
 {
     OS_FORWARD(m_possocketimpl, );

@@ -33,7 +33,7 @@ enum EOSSOCKETTLS : int32_t {
 
 class COsSocketImpl;
 
-// One thread at a time, but for CancelSelect and HttpCancel. Time-outs are in milliseconds.
+// One thread at a time, but for HasPeerLeft, CancelSelect and HttpCancel. Time-outs are in milliseconds.
 class COsSocket {
 public:
     COsSocket();
@@ -82,8 +82,11 @@ public:
     EOSSTS SetBufferSizes(size_t a_sizetSend, size_t a_sizetReceive);
     EOSSTS GetBufferSizes(size_t* a_psizetSend, size_t* a_psizetReceive);
     void LimitUnsent(size_t bytes);  // TCP: a write takes nothing while so much waits for the peer, whatever the buffers
-    void CancelSelect();             // from any thread: ends the current wait, or the next one
-    void ForgetCancel();             // the next one goes on after all
+    // TCP: the connection ends when the peer's computer answers nothing for so long, sent or asked so many times.
+    void ExpectLife(int seconds, int times);
+    bool HasPeerLeft();   // TCP: the peer has closed, or is lost. From any thread; reads nothing
+    void CancelSelect();  // from any thread: ends the current wait, or the next one
+    void ForgetCancel();  // the next one goes on after all
     EOSSTS Close(bool a_blGraceful);
 
     void MonitorChildProcess(unsigned long a_ulPid);  // its end ends message-queue reads

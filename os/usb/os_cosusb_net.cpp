@@ -12,6 +12,8 @@ namespace {
 
 constexpr int kNetLockOutAttempts = 3;
 constexpr int kNetConnectPauseMs = 1000;
+constexpr int kNetLifeSeconds = 5;
+constexpr int kNetLifeTimes = 3;
 constexpr size_t kNetControlSendBuffer = 8192;
 constexpr size_t kNetControlReceiveBuffer = 32768;
 
@@ -151,6 +153,8 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
                        m_lDeviceLockRef - 1, connected);
         return OS_STS_BUSY;
     }
+    // Most pipes only read, and would wait for a network that is gone as long as for a scanner that thinks.
+    socket->socket.ExpectLife(kNetLifeSeconds, kNetLifeTimes);
 
     const unsigned echotimeout = OsUsbWantsEcho() ? OsCfgNumber(row.timeouts.echo) : 0;
     const EOSSTS echoed =
