@@ -37,6 +37,7 @@ EOSSTS COsUsbImpl::Close(bool disconnectonly, const char* caller, int line)
         return OS_STS_BUSY;
     }
     if (disconnectonly) {
+        m_blLost = false;
         if (const OsUsbOperation running(m_turns); running && HasSomethingOpen())
             DropConnection();
     } else if (OsUsbExclusive exclusive(m_turns, /*wait=*/m_interruptthread != std::this_thread::get_id()); !exclusive) {
@@ -84,6 +85,7 @@ void COsUsbImpl::EndOperations(OsUsbExclusive& exclusive)
 {
     const auto cancel = [this] {
         m_pod->m_sockets.CancelUsed();
+        CancelPing();
         CancelUsbTransfers();
     };
     if (exclusive.Drain(kCloseTransfersMs, cancel))

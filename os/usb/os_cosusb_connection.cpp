@@ -40,8 +40,10 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
     }
     // From within a change or a lock exchange: that one fails, and clears up.
     if (m_vpvLockConnection.IsMine() || m_vpvLockDevice.IsMine()) {
-        if (state == OS_USBCONNECTION_DISCONNECTED)
+        if (state == OS_USBCONNECTION_DISCONNECTED) {
             SetConnection(state);
+            SeekScanner();
+        }
         return OS_STS_SUCCESS;
     }
     const OsUsbHold held(m_vpvLockConnection);
@@ -64,8 +66,10 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
     if (const EOSSTS opened = OpenAgain(iofailure, inturn); opened != OS_STS_SUCCESS) {
         DeviceUnlock(/*force=*/true);
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
+        SeekScanner();
         return opened;
     }
+    m_blLost = false;
 
     const bool tell = !std::exchange(pod.m_blFirstConnect, false) && !m_blSessionEnd && OwnerListens();
     const EOSSTS told = tell ? TellOwner(OS_USBCONNECTIONCHANGE_BACK) : OS_STS_SUCCESS;
@@ -131,6 +135,7 @@ EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
     if (!iofailure)
         OsLogError("!!! Device has been removed...");
     Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
+    SeekScanner();
     if (iofailure && m_pod->m_lTaskId == 0)
         m_pod->m_blFirstConnect = true;
     if (!(iofailure && lockpipe) && !m_pod->m_blInterruptRequest)

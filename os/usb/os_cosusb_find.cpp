@@ -182,13 +182,13 @@ EOSSTS COsUsb::FindFirstConnected(OsUsbFind* a_posusbfind, const char* a_szGroup
     return m_posusbimpl->FindFirst(a_posusbfind, a_szGroup);
 }
 
-EOSSTS COsUsbImpl::FindFirst(OsUsbFind* found, const char* group)
+EOSSTS COsUsbImpl::FindFirst(OsUsbFind* found, const char* group, const char* serialnumber)
 {
     OsLogDebug("usb>>> COsUsbImpl::FindFirst...");
     COsUsbProbe* const probe = m_pod->m_posusbprobe;
     if (RefuseWhileOpen() || UsbLacksTarget(found) || !probe)
         return OS_STS_FAIL;
-    if (const EOSSTS probed = probe->Probe(); probed != OS_STS_SUCCESS) {
+    if (const EOSSTS probed = probe->Probe(serialnumber); probed != OS_STS_SUCCESS) {
         OsLogDebug("usb>>> nothing found...");
         return probed;
     }

@@ -19,7 +19,7 @@ constexpr std::chrono::seconds kFramesRestPatience(10);
 
 bool FramesIsLoss(EOSSTS status)
 {
-    return status == OS_STS_OFFLINE || status == OS_STS_FAIL || status == OS_STS_TIMEOUT;
+    return status == OS_STS_OFFLINE || status == OS_STS_PROCESSEXITED || status == OS_STS_FAIL || status == OS_STS_TIMEOUT;
 }
 
 bool FramesIsVariable(EOSUSBIOCTL operation)

@@ -63,6 +63,8 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
                  pod.m_posfileDeviceLock->m_szLockPath.c_str(), ms);
     if (pod.m_blDebugUsb && count == 1)
         OpenAuxLock();
+    return NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
+}
 
 // The lock file, and on USB the interface. A program that opens the scanner has that for a moment without the file, and may
 // be waiting for it: between the tries it is free.
@@ -84,7 +86,6 @@ EOSSTS COsUsbImpl::LockOnThisComputer(int ms)
         if (claimed != OS_STS_BUSY || left == 0 || left < kLockWithoutLimit || !m_turns.Pause(kLockClaimPauseMs))
             return claimed;
     }
-    return NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
 }
 
 // The first call settles it.
@@ -178,6 +179,8 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool force)
         if (Wire() == OS_USBWIRE_USB && IsConnected())
             ReleaseUsbInterface();
         ReleaseFile();
+        if (m_blListPutOff)
+            WakeFollower();
     }
     OsLogDebugAt(OS_LOG_DEVICEIO, "usb>>> COsUsbImpl::DeviceUnlock: device unlocked (ref=%d, force=%d)...",
                  m_lDeviceLockRef.load(), force);

@@ -14,12 +14,10 @@
 #include "os/net/os_cosdnsresolver.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_usbping.h"
 
 namespace {
 
 constexpr int kReachLockPortOut = 5000;
-constexpr int kReachLockPortIn = 5001;
 constexpr int kReachTimeoutMs = 1000;
 constexpr int kReachAttempts = 4;
 constexpr int kReachPingLockMs = 500;
@@ -183,10 +181,20 @@ bool OsUsbPingStatic(const OsUsbFind& scanner, int tries, int timeout, char* add
     return ping.Answers(address, size);
 }
 
-bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken)
+bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken,
+               const OsUsbPingRunner& run)
 {
-    return COsUsb::Ping(host, kReachLockPortOut, kReachLockPortIn, tries, kReachTimeoutMs, spoken, nullptr, 0,
-                        /*a_blLogNotFound=*/false, tls, modeldirectory);
+    ReachPing ping = {.host = host,
+                      .port = kReachLockPortOut,
+                      .tries = tries,
+                      .timeout = kReachTimeoutMs,
+                      .tls = tls,
+                      .model = modeldirectory,
+                      .lognotfound = false,
+                      .spoken = spoken};
+    if (run)
+        ping.run = run;
+    return ping.Answers(nullptr, 0);
 }
 
 EOSSTS COsUsb::DnsLookup(const char* a_szHost, char* a_szAddr, size_t a_sizetAddr)

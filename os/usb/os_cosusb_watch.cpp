@@ -1,7 +1,8 @@
 #define OS_UNIT "os_cosusb"
 
-// A scanner that was opened on the network is followed through the service program's list: when it leaves, when it
-// returns, and when it moves to another wire.
+// A scanner that was opened on the network is followed by a thread of the transport: when the service program's list tells
+// that it leaves, returns or moves, and when the transport has lost it. A connection that works is left alone until the
+// last unlock: the list tells of names and announcements, not of the scan that is under way.
 
 #include <algorithm>
 #include <cstring>
@@ -11,19 +12,35 @@
 #include "os/usb/os_cosusb_velmond.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_cosusbprobe.h"
+#include "os/usb/os_usblink.h"
+
+using std::chrono::steady_clock;
 
 namespace {
 
 constexpr int kWatchRelockMs = 30000;
+constexpr int kWatchUntilWoken = -1;
+constexpr int kWatchUsedMs = 5000;
+constexpr int kWatchLockingMs = 100;
 constexpr char kWatchLabel[] = "COsUsbImpl::OpenSocketAndDeviceLock(pnp.list)";
+
+// The pauses before each look for a lost scanner. The last one lasts.
+constexpr std::chrono::seconds kWatchSearches[] = {std::chrono::seconds(1), std::chrono::seconds(2), std::chrono::seconds(4),
+                                                   std::chrono::seconds(8), std::chrono::seconds(15)};
 
 EOSSTS MonitorPnpListLaunchpad(void* watch)
 {
-    COsFile* const file = static_cast<COsFile*>(watch);
     bool starting = false;
     void* transport = nullptr;
-    file->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &transport, nullptr);
-    return starting || !transport ? OS_STS_SUCCESS : static_cast<COsUsbImpl*>(transport)->MonitorPnpList(file);
+    static_cast<COsFile*>(watch)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &transport, nullptr);
+    if (!starting && transport)
+        static_cast<COsUsbImpl*>(transport)->NotePnpListChange();
+    return OS_STS_SUCCESS;
+}
+
+const char* WatchAddressOf(const OsUsbFind& entry)
+{
+    return *entry.szIpv4 ? entry.szIpv4 : entry.szAddress;
 }
 
 }  // namespace
@@ -39,65 +56,143 @@ EOSSTS COsUsbImpl::StartPnpListWatch()
     const std::string path =
         OsCfgPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
     const size_t slash = path.rfind('/');
-    const EOSSTS status =
+    EOSSTS status =
         own ? m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.substr(0, slash).c_str(),
                                                     path.substr(slash + 1).c_str(), MonitorPnpListLaunchpad, this, kEvents)
             : m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.c_str(), MonitorPnpListLaunchpad, this, kEvents);
-    if (status != OS_STS_SUCCESS)
+    if (status != OS_STS_SUCCESS) {
         OsLogError("usb>>> MonitorStart failed...");
-    m_blPnpListMonitorBorrowed = status == OS_STS_SUCCESS;
+        return status;
+    }
+    m_blPnpListMonitorBorrowed = true;
+    if ((status = OsUsbStartThread(m_threadFollow, "usbfollow", FollowLaunchpad, this)) != OS_STS_SUCCESS) {
+        OsLogError("usb>>> the thread that follows the scanner failed to start...%d", status);
+        StopPnpListWatch();
+    }
     return status;
 }
 
+// After the transport's operations have ended, or on the thread itself.
 void COsUsbImpl::StopPnpListWatch()
 {
-    if (m_blPnpListMonitorBorrowed.exchange(false))
+    if (m_blPnpListMonitorBorrowed.exchange(false)) {
         m_posfilePnpListMonitor->MonitorStop();
+        OsUsbStopThread(m_threadFollow);
+    }
+    m_blListChanged = m_blListPutOff = m_blLost = false;
     m_blRelockPending = false;
 }
 
-// On the watch's thread, after each change of the list.
-EOSSTS COsUsbImpl::MonitorPnpList(COsFile* file)
+void COsUsbImpl::NotePnpListChange()
 {
-    const OsUsbOperation running(m_turns);
-    if (OsUsbLockFile share; running && !FollowPnpList(file, /*inturn=*/false) && AwaitOtherProgram(share))
-        FollowPnpList(file, /*inturn=*/true);
-    return OS_STS_SUCCESS;
+    m_blListChanged = true;
+    m_threadFollow.SetEvent(1);
 }
 
-// False when the scanner is there, but taken.
-bool COsUsbImpl::FollowPnpList(COsFile* file, bool inturn)
+void COsUsbImpl::WakeFollower()
 {
-    if (!m_pod->m_posusbprobe || !m_posusbinfo)
-        return true;
-    // A service that starts empties the list before it has looked for the scanner. That ends no scan.
-    OsFileMonitorEvent change{};
-    OsFileInfo list{};
-    file->MonitorGetInfo(nullptr, nullptr, 0, nullptr, nullptr, nullptr, &change);
-    if (IsConnected() && COsFile::GetFileInfo(change.szPath, &list) == OS_STS_SUCCESS && list.u64Size == 0)
-        return true;
+    if (m_blPnpListMonitorBorrowed)
+        m_threadFollow.SetEvent(1);
+}
+
+void COsUsbImpl::SeekScanner()
+{
+    m_blLost = true;
+    WakeFollower();
+}
+
+void* COsUsbImpl::FollowLaunchpad(void* argument)
+{
+    COsThread& thread = *static_cast<COsThread*>(argument);
+    COsUsbImpl& self = *static_cast<COsUsbImpl*>(thread.GetArg());
+    while (thread.GetCommand() == OS_THREADCMD_RUN)
+        if (const int rest = self.Follow(); rest && thread.WaitForEvent(rest, OS_UNIT, __LINE__) == OS_STS_FAIL)
+            break;
+    return nullptr;
+}
+
+// Answers how long there is nothing to do unless it is woken, in ms.
+int COsUsbImpl::Follow()
+{
+    const OsUsbOperation running(m_turns);
+    if (!running || !m_pod->m_posusbprobe || !m_posusbinfo)
+        return kWatchUntilWoken;
+    const bool told = m_blListChanged.exchange(false);
+    if (const int rest = told ? 0 : FollowRest())
+        return rest;
+    const bool taken = !FollowPnpList(told, /*inturn=*/false);
+    if (m_threadFollow.GetCommand() != OS_THREADCMD_RUN)
+        return 0;  // the owner has closed from his callback, and may be opening already
+    if (OsUsbLockFile share; taken && AwaitOtherProgram(share))
+        FollowPnpList(told, /*inturn=*/true);
+    if (m_blListPutOff && !IsInUse())
+        m_turns.Pause(kWatchLockingMs);
+    return 0;
+}
+
+int COsUsbImpl::FollowRest()
+{
+    if (IsConnected()) {
+        m_searches = 0;
+        return !m_blListPutOff ? kWatchUntilWoken : IsInUse() ? kWatchUsedMs : 0;
+    }
+    if (m_blListPutOff || !m_blLost)
+        return m_blListPutOff ? 0 : kWatchUntilWoken;
+    const steady_clock::time_point now = steady_clock::now();
+    const bool due = m_searches && now >= m_nextSearch;
+    if (due || !m_searches)
+        m_nextSearch = now + kWatchSearches[std::min<size_t>(m_searches++, std::size(kWatchSearches) - 1)];
+    return due ? 0 : static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(m_nextSearch - now).count());
+}
+
+// As long as somebody has it locked and the connection stands.
+bool COsUsbImpl::IsInUse()
+{
+    return IsConnected() && m_lDeviceLockRef > 0 && !m_pod->m_sockets.HasEnded();
+}
+
+// Does what the list says now; told: it has just changed. False when the scanner is there, but taken.
+bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
+{
     OsUsbFind listed{};
-    const bool online = m_pod->m_posusbprobe->Online(&listed, file);
-    const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != Wire();
-    if (moved && listed.eosusbwire == OS_USBWIRE_STATICIP && !OsUsbPing(listed.szIpv4, 1, OS_SOCKETTLS_TRY, listed.szFolder))
+    const bool online = m_pod->m_posusbprobe->Online(&listed, m_posfilePnpListMonitor);
+    const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && !TakeListed(listed);
+    if ((m_blListPutOff = (moved || !online) && IsInUse())) {
+        if (told)
+            OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", moved ? "moved" : "left the list");
         return true;
+    }
+    // A fixed address is listed for ever, and an announcement outlives a power cut.
+    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !told && !IsConnected();
+    if (online && doubtful && !Answers(moved ? listed : CopyEntry())) {
+        if (!OsUsbIsNetwork(Wire()))
+            m_blLost = false;  // the bus tells of its return
+        return true;
+    }
 
     const OsUsbHold held(m_vpvLockConnection);
     if (!held || m_turns.IsCalledOff())
         return true;
     if (moved) {
+        // Whoever locks it just now goes on with it, too.
+        std::optional<OsUsbHold> device;
+        if (IsConnected())
+            device.emplace(m_vpvLockDevice, /*wait=*/false);
+        if ((m_blListPutOff = device && (!*device || IsInUse())))
+            return true;
         if (Reopen(&listed) == OS_STS_SUCCESS)
             Relock();
         return !IsTaken();
     }
-    TakeListedNames(listed);
     if (online) {
         Relock();
-        const bool unheard = IsConnected() && !OwnerListens();
-        if (Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS || unheard)
+        if (IsConnected() && told)
+            TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
+        if (IsConnected() || Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS)
             return true;
     } else {
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
+        m_blLost = false;  // the list tells of its return
     }
     // Nobody shall wait for a scanner that this process can't use.
     if (IsDeviceLocked()) {
@@ -107,15 +202,51 @@ bool COsUsbImpl::FollowPnpList(COsFile* file, bool inturn)
     return !online || !IsTaken();
 }
 
-void COsUsbImpl::TakeListedNames(const OsUsbFind& listed)
+// The entry takes the names and the address of a scanner that is still on its wire, and the wire of one that is still at its
+// address. False when it has moved.
+bool COsUsbImpl::TakeListed(const OsUsbFind& listed)
 {
     const std::lock_guard lock(m_mutexEntry);
-    if (listed.eosusbwire != m_osusbinfo.eosusbwire)
-        return;
+    const bool network = OsUsbIsNetwork(listed.eosusbwire) && OsUsbIsNetwork(m_osusbinfo.eosusbwire);
+    const bool addressed = network && *WatchAddressOf(listed);
+    if (listed.eosusbwire != m_osusbinfo.eosusbwire &&
+        !(addressed && strcmp(WatchAddressOf(listed), WatchAddressOf(m_osusbinfo)) == 0))
+        return false;
+    m_osusbinfo.eosusbwire = listed.eosusbwire;
     if (*listed.szDeviceFileName)
         OsUsbSetText(m_osusbinfo.szDeviceFileName, listed.szDeviceFileName);
     if (*listed.szMdnsName)
         OsUsbSetText(m_osusbinfo.szMdnsName, listed.szMdnsName);
+    if (addressed) {
+        OsUsbSetText(m_osusbinfo.szIpDns, listed.szIpDns);
+        OsUsbSetText(m_osusbinfo.szIpv4, listed.szIpv4);
+        OsUsbSetText(m_osusbinfo.szAddress, WatchAddressOf(listed));
+    }
+    return true;
+}
+
+// A scanner that hangs still takes connections, and is waited for long: a close ends that.
+bool COsUsbImpl::Answers(const OsUsbFind& entry)
+{
+    const auto run = [this](COsSocket& socket, const std::function<EOSSTS()>& attempt) {
+        const auto show = [this](COsSocket* underway) {
+            const std::lock_guard lock(m_mutexPing);
+            m_possocketPing = underway;
+        };
+        show(&socket);
+        const EOSSTS status = m_turns.IsCalledOff() ? OS_STS_CANCEL : attempt();
+        show(nullptr);
+        return status;
+    };
+    return OsUsbIsNetwork(entry.eosusbwire) &&
+           OsUsbPing(WatchAddressOf(entry), 1, entry.eossockettls, entry.szFolder, /*spoken=*/nullptr, run);
+}
+
+void COsUsbImpl::CancelPing()
+{
+    const std::lock_guard lock(m_mutexPing);
+    if (m_possocketPing)
+        m_possocketPing->CancelSelect();
 }
 
 void COsUsbImpl::Relock()
@@ -147,12 +278,13 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
 
     const EOSSTS status = Rebuild(*entry, open);
     if (status != OS_STS_SUCCESS) {
-        // The next change of the list tries again with these.
+        // The search, or the next change of the list, tries again with these.
         if (!m_posusbinfo)
             AdoptEntry({*entry});
         if (!m_pod->m_oOsUsbOpen.pvHandle && (open.pvHandle = m_posusbinfo))
             StoreOpen(open, OsUsbIsNetwork(Wire()));
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
+        SeekScanner();
     }
     exclusive.Release();
     if (status == OS_STS_SUCCESS)
@@ -178,8 +310,9 @@ EOSSTS COsUsbImpl::Rebuild(OsUsbFind& entry, OsUsbOpen& open)
     if (status == OS_STS_SUCCESS)
         status = Init(m_lWireMask, given(devices), given(m_szSimulation), m_posfileSimulation);
     m_szDeviceList = devices;
+    const std::string serialnumber = entry.szSerialNumber;  // another one may come first in the list
     if (status == OS_STS_SUCCESS)
-        status = FindFirst(&entry, "models");
+        status = FindFirst(&entry, "models", serialnumber.c_str());
     if (status != OS_STS_SUCCESS)
         return status;
     open.osusbfind = entry;

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -18,11 +19,13 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusb_tables.h"
 #include "os/usb/os_usbinfo.h"
 #include "os/usb/os_usblockfile.h"
+#include "os/usb/os_usbping.h"
 #include "os/usb/os_usbsockets.h"
 #include "os/usb/os_usbtext.h"
 #include "os/usb/os_usbturns.h"
@@ -30,7 +33,6 @@
 class CLibusb;
 class COpenUsb;
 class COsMonitor;
-class COsThread;
 class COsUsbPnpList;
 class COsUsbProbe;
 class COsXmlTask;
@@ -60,8 +62,9 @@ void OsUsbSetText(char (&field)[Size], const char* text)
     field[std::string_view(text ? text : "").copy(field, Size - 1)] = '\0';
 }
 
-// Whether a network scanner answers on the usual lock port, each try within a second.
-bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken = nullptr);
+// Whether a network scanner answers on the usual lock port, each connection within a second.
+bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken = nullptr,
+               const OsUsbPingRunner& run = nullptr);
 
 // What a trace of a transfer shows.
 enum EOSUSBSTYLE : int32_t {
@@ -244,7 +247,11 @@ public:
     std::atomic<OsUsbInfo*> m_posusbinfo = nullptr;  // Entry(), or null while there is none
 
     OsUsbInfo& Entry() { return m_osusbinfo; }  // there as long as the object
-    EOSUSBWIRE Wire() const { return m_osusbinfo.eosusbwire; }
+    EOSUSBWIRE Wire() const
+    {
+        const std::lock_guard lock(m_mutexEntry);
+        return m_osusbinfo.eosusbwire;
+    }
     void AdoptEntry(const OsUsbInfo& entry);  // may be Entry() itself
     OsUsbInfo CopyEntry();
     // Threads share the entry's connection field through these.
@@ -257,7 +264,7 @@ public:
     bool Constructor(EOSUSBMONITORMODE mode, const char* device, const OsUsbRegistration& flatbed);
     void Destructor(bool releasewatch);
     EOSSTS Init(int wiremask, const char* devicelist, const char* simulation, COsFile* library);
-    EOSSTS FindFirst(OsUsbFind* found, const char* group);
+    EOSSTS FindFirst(OsUsbFind* found, const char* group, const char* serialnumber = "");  // empty: any scanner
     EOSSTS FindNext(OsUsbFind* found, const char* group);
     EOSSTS CopyOsUsbFindFromOsUsbInfo(OsUsbFind* found, OsUsbInfo* entry);
     size_t CalculateMaxChunkSize(EOSUSBWIRE wire, bool cached);
@@ -286,7 +293,7 @@ public:
     EOSSTS OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure = false, bool lockpipe = false);
     // Completes the record and calls what is registered. OS_STS_OFFLINE when nothing is, or the transport closes.
     EOSSTS InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCallback& record);
-    EOSSTS MonitorPnpList(COsFile* file);
+    void NotePnpListChange();  // on the list's watch
     EOSSTS Close(bool disconnectonly, const char* caller, int line);
 
     // ---- The network: _net, _frames, _reach ----
@@ -345,6 +352,7 @@ private:
     size_t SocketChunkSize();
 
     const std::string& DeviceLockPath();
+    EOSSTS LockOnThisComputer(int ms);
     EOSSTS LockFile(int ms);
     void OpenAuxLock();
     bool NeedsResourceLock(bool reconnect);
@@ -352,7 +360,6 @@ private:
 
     EOSSTS LockSockets(const OsUsbOpen* open);
     EOSSTS ConnectPipe(EOSUSBPIPE pipe, const std::string& address, const char* echo);
-    EOSSTS LockOnThisComputer(int ms);
     EOSSTS SocketOf(EOSUSBPIPE pipe, OsUsbSockets::Share& socket);
     EOSSTS DispatchSocket(const OsUsbRequest& request, EOSUSBPIPE pipe, unsigned long& returned);
     template <class Attempt>
@@ -375,9 +382,17 @@ private:
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
     EOSSTS StartPnpListWatch();
-    bool FollowPnpList(COsFile* file, bool inturn);
     void StopPnpListWatch();
-    void TakeListedNames(const OsUsbFind& listed);
+    static void* FollowLaunchpad(void* thread);
+    int Follow();
+    int FollowRest();
+    bool FollowPnpList(bool told, bool inturn);
+    void WakeFollower();
+    void SeekScanner();
+    bool IsInUse();
+    bool TakeListed(const OsUsbFind& listed);
+    bool Answers(const OsUsbFind& entry);
+    void CancelPing();
     void Relock();
     EOSSTS Reopen(OsUsbFind* entry);
     EOSSTS Rebuild(OsUsbFind& entry, OsUsbOpen& open);
@@ -422,7 +437,7 @@ private:
     bool FollowPlugEvent(const OsUsbPlugEvent& event);
     bool IsOwnScanner(OsUsbPort& port, unsigned long device);
 
-    std::mutex m_mutexEntry;  // its connection field, the names that a list changes, and copies of the whole
+    mutable std::mutex m_mutexEntry;  // its connection field, what a list changes, and copies of the whole
     OsUsbInfo m_osusbinfo{};
 
     // What Init and LoadOsUsbOpen were given first, for a reopen.
@@ -434,7 +449,18 @@ private:
 
     COsFile* m_posfilePnpListMonitor = nullptr;
     std::atomic<bool> m_blPnpListMonitorBorrowed = false;  // the watch runs
-    bool m_blRelockPending = false;                        // the watch took the lock away, and gives it back
+
+    // ---- The thread that follows a scanner on the network, as long as the watch runs. What isn't atomic is its own ----
+
+    COsThread m_threadFollow;
+    std::atomic<bool> m_blListChanged = false;
+    std::atomic<bool> m_blListPutOff = false;  // a move or a removal that waits for the end of the scanner's use
+    std::atomic<bool> m_blLost = false;        // the scanner is looked for
+    int m_searches = 0;                        // since it was lost
+    std::chrono::steady_clock::time_point m_nextSearch;
+    bool m_blRelockPending = false;  // it took the device lock away, and gives it back
+    std::mutex m_mutexPing;
+    COsSocket* m_possocketPing = nullptr;  // under way
     std::atomic<bool> m_blCloseBusy = false;
     std::atomic<std::thread::id> m_interruptthread;   // while it runs
     std::atomic<bool> m_blCloseLeftToReopen = false;  // the owner has closed from that thread's callback

@@ -69,9 +69,9 @@ bool COsUsbProbe::IsSimulation()
     return Forward(false, &COsUsbProbeStrategy::IsSimulation);
 }
 
-EOSSTS COsUsbProbe::Probe()
+EOSSTS COsUsbProbe::Probe(const char* serialnumber)
 {
-    return Forward(OS_STS_FAIL, &COsUsbProbeStrategy::Probe);
+    return Forward(OS_STS_FAIL, &COsUsbProbeStrategy::ProbeFor, serialnumber);
 }
 
 OsUsbInfo* COsUsbProbe::GetFirst()

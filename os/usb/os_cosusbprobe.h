@@ -30,8 +30,9 @@ public:
     EOSSTS RegisterDevicesForProbe(const char* devicelist, const char* options);
     bool IsSimulation();
 
-    // Finds the devices that are present now. OS_STS_ENDOFLIST when there is none to offer.
-    EOSSTS Probe();
+    // Finds the devices that are present now; with a serial number, of the listed ones only that scanner. OS_STS_ENDOFLIST
+    // when there is none to offer.
+    EOSSTS Probe(const char* serialnumber = "");
     // What was found, with the chosen scanner in the place of the first model. Null at the end.
     OsUsbInfo* GetFirst();
     OsUsbInfo* GetNext();

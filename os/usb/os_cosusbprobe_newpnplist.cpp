@@ -54,7 +54,7 @@ bool NewListMergeFlatbed(std::string& text)
     const std::string flatbed =
         OsUsbReadList(OsUsbModelPath(OS_PATH_WRITEABLE_FILE_VELMOND_XMODELDIRX_PNPLIST, OsUsbElement(pairing, "modeldir")),
                       kNewListShortMs);
-    const size_t end = text.rfind("</devicelist>");
+    const size_t end = text.rfind(kOsUsbListEnd);
     const size_t start = flatbed.find(kStart);
     if (end == text.npos || start == flatbed.npos || !OsUsbHas(flatbed, "<folder>") || !OsUsbHas(flatbed, "lld-button"))
         return false;
@@ -116,6 +116,12 @@ EOSSTS COsUsbProbeNewPnpList::Simulate()
     return OS_STS_SUCCESS;
 }
 
+bool COsUsbProbeNewPnpList::IsOther(const OsUsbFind& entry, std::string_view serialnumber)
+{
+    return !OsCfgNumber(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK) &&
+           OsUsbSerialNumbersDiffer(entry.szSerialNumber, serialnumber);
+}
+
 // One try at the list file. OS_STS_ENDOFLIST when it has no registered device.
 EOSSTS COsUsbProbeNewPnpList::ReadOnline()
 {
@@ -135,7 +141,7 @@ EOSSTS COsUsbProbeNewPnpList::ReadOnline()
         OsLogDebug("usbpnp>>> LinkIsEmpty is true...");
 
     for (OsUsbFind& entry : listed.Entries()) {
-        if (!merged && !OsUsbIsModel(entry))
+        if ((!merged && !OsUsbIsModel(entry)) || IsOther(entry, m_wanted))
             continue;
         const OsUsbFind* const registered = m_registered.FindAndLock(__func__, OS_UNIT, __LINE__, &entry);
         if (registered && !entry.szFlatbedIntegrated[0])
@@ -305,22 +311,26 @@ EOSSTS COsUsbProbeNewPnpList::Probe()
     return OS_STS_SUCCESS;
 }
 
+// A list that can't be read, or that a full disk or a killed writer has cut off, tells nothing new.
 bool COsUsbProbeNewPnpList::Online(OsUsbFind* out, COsFile*)
 {
     if (IsSimulation())
         return true;
     std::string text;
-    COsDeviceList listed;
-    if (NewListReadPatiently(m_path, text) || listed.Load(/*all=*/false, text.c_str()) || listed.LinkIsEmpty())
-        return false;
+    if (COsDeviceList listed; NewListReadPatiently(m_path, text) == OS_STS_SUCCESS && OsUsbHas(text, kOsUsbListEnd) &&
+                              listed.Load(/*all=*/false, text.c_str()) == OS_STS_SUCCESS)
+        TakeOnline(listed);
+    if (out && m_online.Size())
+        *out = *m_online.begin();
+    return m_online.Size();
+}
 
-    const bool anyserialnumber = OsCfgNumber(OS_CFGTAG_FORCEUSBSKIPSERIALNUMBERLOCK);
+void COsUsbProbeNewPnpList::TakeOnline(COsDeviceList& listed)
+{
     const std::vector<OsUsbInfo> previous(m_online.begin(), m_online.end());
     m_online.Clear();
     for (const OsUsbFind& entry : listed.Entries()) {
-        if (!anyserialnumber && OsUsbSerialNumbersDiffer(entry.szSerialNumber, m_first.szSerialNumber))
-            continue;
-        if (!OsUsbIsInRange(entry.szSerialNumber, m_first))
+        if (IsOther(entry, m_first.szSerialNumber) || !OsUsbIsInRange(entry.szSerialNumber, m_first))
             continue;
         // What the USB library knows of the device stays.
         const auto known = std::ranges::find(previous, entry.eosusbwire, &OsUsbInfo::eosusbwire);
@@ -328,7 +338,4 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* out, COsFile*)
         static_cast<OsUsbFind&>(record) = entry;
         m_online.Append(record);
     }
-    if (out && m_online.Size())
-        *out = *m_online.begin();
-    return m_online.Size();
 }

@@ -128,7 +128,7 @@ EOSSTS COsUsbProbePnpList::Probe()
     for (const std::string_view entry : OsUsbElements(changes, "device")) {
         std::optional<OsUsbFind> device =
             OsUsbElement(entry, "pnp") == "removed" ? std::nullopt : SharedReadDevice(entry, changes);
-        if (!device)
+        if (!device || OsUsbSerialNumbersDiffer(device->szSerialNumber, m_wanted))
             continue;
         const OsUsbInfo* const model = m_filter.FindIf([&](const OsUsbInfo& registered) {
             return registered.eosusbwire == device->eosusbwire && registered.lVid == device->lVid &&
@@ -190,18 +190,26 @@ bool COsUsbProbePnpList::Follow(const std::vector<OsUsbFind>& entries, EOSUSBWIR
     return true;
 }
 
+// A list that is damaged or can't be read tells nothing new.
+bool COsUsbProbePnpList::OnlineAsBefore(OsUsbFind* out) const
+{
+    if (out)
+        *out = m_announced ? m_current : OsUsbFind{};
+    return m_announced;
+}
+
 // The file tells all that is present.
 bool COsUsbProbePnpList::OnlineInModelList(const char* path, OsUsbFind* out)
 {
     std::string text;
     if (const EOSSTS status = OsUsbReadList(path, kSharedListMs, text)) {
         OsLogDebug("OsFileReadFile failed...%d <%s>", status, path);
-        return false;
+        return OnlineAsBefore(out);
     }
     COsDeviceList list;
-    if (const EOSSTS status = list.Load(/*all=*/false, text.c_str())) {
-        OsLogError("Load failed...%d <%s>", status, path);
-        return false;
+    if (!OsUsbHas(text, kOsUsbListEnd) || list.Load(/*all=*/false, text.c_str())) {
+        OsLogError("Load failed...<%s>", path);
+        return OnlineAsBefore(out);
     }
     return m_announced = Follow(EntriesOfProbed(list), OS_USBWIRE_UNDEFINED, out);
 }
@@ -210,17 +218,15 @@ bool COsUsbProbePnpList::OnlineInModelList(const char* path, OsUsbFind* out)
 bool COsUsbProbePnpList::OnlineInChanges(OsUsbFind* out)
 {
     COsTime::Sleep(kSharedSettleMs, OS_UNIT, __LINE__);
-    if (out)
-        *out = {};
     std::string changes;
     if (Poll(changes) != OS_STS_SUCCESS)
-        return m_announced = false;
+        return OnlineAsBefore(out);
     changes = OsCfgReplaceAll(changes, "pnpchange>", "devicelist>");
     changes = OsCfgReplaceAll(changes, "</folder>", std::string("</folder>") + kOsUsbUsesService);
     COsDeviceList list;
     if (!changes.empty() && list.Load(/*all=*/false, changes.c_str()) != OS_STS_SUCCESS) {
         OsLogError("Load failed...");
-        return false;
+        return OnlineAsBefore(out);
     }
 
     std::vector<OsUsbFind> present;
@@ -230,9 +236,7 @@ bool COsUsbProbePnpList::OnlineInChanges(OsUsbFind* out)
         else if (entry.eosusbwire == m_current.eosusbwire)
             m_announced = false;
     }
-    if (!Follow(present, m_announced ? m_current.eosusbwire : OS_USBWIRE_UNDEFINED, out) && m_announced && out)
-        *out = m_current;
-    return m_announced;
+    return Follow(present, m_announced ? m_current.eosusbwire : OS_USBWIRE_UNDEFINED, out) || OnlineAsBefore(out);
 }
 
 bool COsUsbProbePnpList::Online(OsUsbFind* out, COsFile* monitor)

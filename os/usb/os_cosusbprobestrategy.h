@@ -68,6 +68,11 @@ public:
 
     EOSSTS RegisterDevicesForProbe(const char* devicelist, const char* options);
     virtual EOSSTS Probe() = 0;
+    EOSSTS ProbeFor(const char* serialnumber)
+    {
+        m_wanted = serialnumber;
+        return Probe();
+    }
     virtual bool Online(OsUsbFind* entry, COsFile* monitor) = 0;
 
     void SetLibusb(CLibusb* libusb) { m_libusb = libusb; }
@@ -112,6 +117,7 @@ protected:
     OsUsbRecords m_filter;
     OsUsbRecords m_online;
     OsUsbInfo m_probed{};
+    std::string m_wanted;  // the serial number of the only scanner that counts
 
 private:
     EOSSTS WalkOpenUsb(const std::function<void(OsUsbBusDevice&)>& visit);
@@ -160,6 +166,7 @@ private:
     EOSSTS Poll(std::string& changes);
     std::vector<OsUsbFind> EntriesOfProbed(COsDeviceList& list) const;
     bool Follow(const std::vector<OsUsbFind>& entries, EOSUSBWIRE wire, OsUsbFind* out);
+    bool OnlineAsBefore(OsUsbFind* out) const;
     bool OnlineInModelList(const char* path, OsUsbFind* out);
     bool OnlineInChanges(OsUsbFind* out);
 
@@ -181,8 +188,10 @@ private:
 
     EOSSTS Register(const char* devicelist) override { return LoadFilter(m_registered, devicelist); }
     EOSSTS Simulate();
+    static bool IsOther(const OsUsbFind& entry, std::string_view serialnumber);
     EOSSTS ReadOnline();
     bool AwaitOnline();
+    void TakeOnline(COsDeviceList& listed);
     bool ChooseByKind();
     void AddFlatbed(const std::string& list);
     void AddPairedFlatbed();

@@ -25,6 +25,23 @@ bool OsUsbIsCallingThread(COsThread* thread)
     return thread && thread->GetState() == OS_THREADSTATE_RUNNING && thread->GetId() == COsThread::GetThreadId();
 }
 
+EOSSTS OsUsbStartThread(COsThread& thread, const char* name, OsThreadProc procedure, void* argument)
+{
+    if (OsUsbIsCallingThread(&thread))
+        return thread.SetCommand(OS_THREADCMD_RUN, /*wake=*/false);
+    if (thread.GetCommand() != OS_THREADCMD_RUN)
+        thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);
+    return thread.GetState() == OS_THREADSTATE_RUNNING ? OS_STS_SUCCESS : thread.Start(name, procedure, argument);
+}
+
+void OsUsbStopThread(COsThread& thread)
+{
+    if (OsUsbIsCallingThread(&thread))
+        thread.SetCommand(OS_THREADCMD_HALT, /*wake=*/false);
+    else
+        thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);
+}
+
 // ---- What both ports do alike ----
 
 bool OsUsbPort::LogText(int result)
@@ -303,19 +320,12 @@ void OsUsbPlugEvents::Push(OsUsbPlugEvent event)
 
 EOSSTS OsUsbPlugEvents::Start()
 {
-    if (OsUsbIsCallingThread(&m_thread))
-        return m_thread.SetCommand(OS_THREADCMD_RUN, /*wake=*/false);
-    if (m_thread.GetCommand() != OS_THREADCMD_RUN)
-        m_thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);
-    return m_thread.GetState() == OS_THREADSTATE_RUNNING ? OS_STS_SUCCESS : m_thread.Start("usbhotplug", Run, this);
+    return OsUsbStartThread(m_thread, "usbhotplug", Run, this);
 }
 
 void OsUsbPlugEvents::Stop()
 {
-    if (OsUsbIsCallingThread(&m_thread))
-        m_thread.SetCommand(OS_THREADCMD_HALT, /*wake=*/false);
-    else
-        m_thread.Stop(/*ignoreifself=*/true, COsThread::kStopMs);
+    OsUsbStopThread(m_thread);
     const std::lock_guard lock(m_mutex);
     m_events.clear();
 }

@@ -14,6 +14,9 @@
 #include "os/usb/os_usbport.h"
 
 bool OsUsbIsCallingThread(COsThread* thread);  // false for null
+// For a thread that runs the owner's callbacks, who may close and open from there: it ends, or goes on, on its return.
+EOSSTS OsUsbStartThread(COsThread& thread, const char* name, OsThreadProc procedure, void* argument);
+void OsUsbStopThread(COsThread& thread);
 
 // Lets a thread wait for a transfer that ends on a thread of the library. Every thread may call.
 class OsUsbTransfers {

@@ -174,7 +174,7 @@ void OsUsbLockExchange::ReleasePingLock()
 EOSSTS OsUsbLockExchange::ConnectLockPipes()
 {
     m_echo = std::to_string(OsTimeGetPerformanceTick());
-    m_address = ExchangeAddressOf(m_transport.Entry());
+    m_address = ExchangeAddressOf(m_transport.CopyEntry());
     EOSSTS status = TakePingLock();
     for (const EOSUSBPIPE pipe : {OS_USBPIPE_LOCKOUT, OS_USBPIPE_LOCKIN})
         if (status == OS_STS_SUCCESS)

@@ -137,6 +137,12 @@ std::vector<EOSUSBPIPE> OsUsbSockets::Order() const
     return m_aiPipeOrder;
 }
 
+bool OsUsbSockets::HasEnded() const
+{
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_slots, [](const Share& slot) { return slot && slot->socket.HasPeerLeft(); });
+}
+
 void OsUsbSockets::Free()
 {
     const std::vector<EOSUSBPIPE> order = Order();

@@ -56,8 +56,9 @@ public:
     // The data pipes as the scanner lists them: it wants them connected so, and closed the other way round.
     void SetOrder(std::vector<EOSUSBPIPE> order);
     std::vector<EOSUSBPIPE> Order() const;
-    void Free();        // empties every slot
-    void CancelUsed();  // ends the waits on the sockets that somebody uses now
+    bool HasEnded() const;  // the scanner has closed one, or is lost
+    void Free();            // empties every slot
+    void CancelUsed();      // ends the waits on the sockets that somebody uses now
     // Takes back a cancel that nobody was there to hear. One that comes with the freeing of the socket holds.
     void ForgetCancel(EOSUSBPIPE pipe);
 

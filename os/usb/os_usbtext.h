@@ -12,6 +12,7 @@
 #include "os/usb/os_usbfind.h"
 
 inline constexpr std::string_view kOsUsbPnpListEnding = ".pnp.list";  // behind a model's folder
+inline constexpr char kOsUsbListEnd[] = "</devicelist>";
 inline constexpr char kOsUsbUsesService[] = "<velmond>true</velmond>";
 
 // ---- Paths and files ----

@@ -54,13 +54,13 @@ bool OsUsbLock::IsMine() const
     return m_holder == std::this_thread::get_id();
 }
 
-OsUsbHold::OsUsbHold(OsUsbLock& lock) : m_lock(lock)
+OsUsbHold::OsUsbHold(OsUsbLock& lock, bool wait) : m_lock(lock)
 {
     const std::thread::id self = std::this_thread::get_id();
     OsUsbTurns& turns = lock.m_turns;
     std::unique_lock guard(turns.m_mutex);
     if (lock.m_holder != self) {
-        turns.m_changed.wait(guard, [&] { return lock.m_holder == kTurnsNobody || turns.CalledOff(); });
+        turns.m_changed.wait(guard, [&] { return !wait || lock.m_holder == kTurnsNobody || turns.CalledOff(); });
         m_taken = lock.m_holder == kTurnsNobody;
     }
     if (m_taken)

@@ -63,10 +63,11 @@ private:
     std::thread::id m_holder;
 };
 
-// Holds such a lock; a thread that has it already keeps it. Fails when the thread is called off while it waits.
+// Holds such a lock; a thread that has it already keeps it. Fails when the thread is called off while it waits, or at once
+// when another one has the lock and it shall not wait.
 class OsUsbHold {
 public:
-    explicit OsUsbHold(OsUsbLock& lock);
+    explicit OsUsbHold(OsUsbLock& lock, bool wait = true);
     ~OsUsbHold();
     OsUsbHold(const OsUsbHold&) = delete;
     OsUsbHold& operator=(const OsUsbHold&) = delete;

@@ -23,16 +23,34 @@ protected:
         ASSERT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
     }
     // Written in place, as the service does.
-    void ChangeList(const std::string& old = "", const std::string& by = "")
+    void WriteList(const std::string& text) { COsFile::WriteFile(m_scanner->ListFile().c_str(), text.c_str()); }
+    std::string List() const { return OsTestInstallation::Read(m_scanner->ListFile()); }
+    static std::string Replace(std::string text, const std::string& old, const std::string& by)
     {
-        std::string list = OsTestInstallation::Read(m_scanner->ListFile());
-        for (size_t at = 0; !old.empty() && (at = list.find(old, at)) != list.npos; at += by.size())
-            list.replace(at, old.size(), by);
-        COsFile::WriteFile(m_scanner->ListFile().c_str(), list.c_str());
+        for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+            text.replace(at, old.size(), by);
+        return text;
+    }
+
+    // The same scanner at another address and on another wire, of which the list doesn't tell yet.
+    OsTestScanner& Elsewhere()
+    {
+        const OsTestScanner::Options options = {
+            .net = true, .service = true, .address = "127.2" + m_scanner->Address().substr(5)};
+        return m_elsewhere.emplace(m_installation, options);
+    }
+    // With another scanner in front of it.
+    std::string MovedList() const
+    {
+        const std::string list = List();
+        const std::string device = list.substr(list.find("<device>"), list.find("</devicelist>") - list.find("<device>"));
+        const std::string moved = Replace(Replace(device, m_scanner->Address(), m_elsewhere->Address()), "ether>", "wifi>");
+        return Replace(list, device, Replace(device, m_scanner->Serial(), "10000002") + moved);
     }
 
     OsTestInstallation m_installation;
     std::optional<OsTestScanner> m_scanner;
+    std::optional<OsTestScanner> m_elsewhere;
     std::optional<TransportServices> m_services;
     std::optional<TransportClient> m_client;
 };
@@ -56,8 +74,8 @@ TEST_F(Connection, TheOwnerHearsOnceThatItLeftAndOnceThatItIsBack)
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
-    ChangeList();
-    EXPECT_THAT(m_client->Changes(3), ElementsAre(2, 1, 3));
+    WriteList(List());
+    EXPECT_EQ(m_client->Changes(3).back(), 3);
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
 
@@ -96,7 +114,7 @@ TEST_F(Connection, APowerCutThatNoListTellsIsNoticedAndOutlived)
 TEST_F(Connection, AChangeOfTheListLeavesAnOwnerWithoutCallbackHisLock)
 {
     Open({.net = true}, /*listen=*/false);
-    ChangeList(".local", ".other");
+    WriteList(Replace(List(), ".local", ".other"));
     ASSERT_TRUE(OsTestWaitUntil([&] { return OsUsbHas(m_client->Read(OS_USBIOCTL_DEVICEINFO, 8192).data, ".other"); }));
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
@@ -119,26 +137,70 @@ TEST_F(Connection, ACallbackThatRefusesTheScannerLeavesItDisconnectedAndFree)
     EXPECT_TRUE(m_client->Works());
 }
 
-TEST_F(Connection, AMoveThatCannotBeOpenedIsNotToldAsAReturn)
+TEST_F(Connection, WhatWorksIsLeftAloneUntilTheLastUnlock)
 {
     Open({.net = true});
-    m_scanner->Do("lock notowner 1");
-    ChangeList("ether>", "wifi>");
-    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    ASSERT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);
+    const std::string list = List();
+    // Neither a damaged list nor another name for the same place is news.
+    size_t told = 0;
+    for (const std::string& text : {std::string(), list.substr(0, list.size() / 2), Replace(list, "ether>", "wifi>")}) {
+        WriteList(text);
+        ASSERT_EQ(m_client->Changes(++told).size(), told);
+    }
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "WIFI");
+
+    Elsewhere();
+    const std::pair<std::string, const char*> news[] = {
+        {Replace(list, m_scanner->Address(), m_elsewhere->Address()), "has moved, but is in use"},
+        {Replace(list, m_scanner->Serial(), "10000002"), "has left the list, but is in use"}};
+    for (const auto& [text, line] : news) {
+        WriteList(text);
+        EXPECT_TRUE(OsTestWaitUntil([&, wanted = line] { return m_installation.IsLogged(wanted); }));
+        EXPECT_TRUE(m_client->Works());
+    }
+    m_client->usb.Unlock();
+    EXPECT_TRUE(m_client->Works());
+    EXPECT_THAT(m_client->Changes(), ElementsAre(3, 3, 3));
+    m_client->usb.Unlock();
+    EXPECT_THAT(m_client->Changes(4), ElementsAre(3, 3, 3, 2));
+}
+
+TEST_F(Connection, ALostScannerIsFoundAgainWithoutTheList)
+{
+    Open({.net = true});
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    read.wait_for(std::chrono::milliseconds(50));
+    const std::string address = m_scanner->Address();
+    m_scanner->Kill();
+    EXPECT_EQ(read.get(), OS_STS_OFFLINE);
+    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
-    EXPECT_THAT(m_client->Changes(), ElementsAre(2));
-    ChangeList();
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
+{
+    Open({.net = true});
+    m_client->usb.Unlock();
+    Elsewhere().Do("lock notowner 1");
+    WriteList(MovedList());
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "WIFI");
+    EXPECT_EQ(m_client->usb.GetOsUsbFind()->szSerialNumber, m_scanner->Serial());
 }
 
 TEST_F(Connection, ACloseDoesNotWaitForAMove)
 {
     Open({.net = true});
-    m_scanner->Do("lock waking 100");
-    ChangeList("ether>", "wifi>");
+    m_client->usb.Unlock();
+    Elsewhere().Do("lock waking 100");
+    WriteList(MovedList());
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock: waking..."); }));
     EXPECT_EQ(m_client->usb.Lock(0), OS_STS_OFFLINE);
     EXPECT_LT(TransportMs([&] { m_client.reset(); }), 1000);
@@ -164,7 +226,9 @@ TEST_F(Connection, ACloseFromTheInterruptCallbackEndsAMove)
     ASSERT_EQ(m_client->usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, packet, sizeof packet, nullptr, 0), OS_STS_SUCCESS);
     m_scanner->Do("send interrupt 01");
     ASSERT_TRUE(OsTestWaitUntil([&] { return step == 1; }));
-    ChangeList("ether>", "wifi>");
+    m_client->usb.Unlock();
+    Elsewhere();
+    WriteList(MovedList());
     ASSERT_TRUE(OsTestWaitUntil([&] { return step == 2; }));
     // It is closed, not open on the new wire.
     EXPECT_TRUE(OsTestWaitUntil([&] { return m_client->Open() == OS_STS_SUCCESS; }));
@@ -188,6 +252,7 @@ TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
 TEST_F(ConnectionOfTwoWires, TheOwnerMayCloseFromHisCallback)
 {
     Open({.usb = true, .net = true});
+    m_client->usb.Unlock();
     std::atomic<int> closed = 0;
     const auto close = [](void* argument) {
         const auto& record = *static_cast<OsUsbCallback*>(argument);
@@ -207,14 +272,17 @@ TEST_F(ConnectionOfTwoWires, TheOwnerMayCloseFromHisCallback)
     EXPECT_EQ(TransportClient().Open(), OS_STS_SUCCESS);
 }
 
-TEST_F(ConnectionOfTwoWires, TransfersGoOnWhenTheListMovesItToUsbAndBack)
+TEST_F(ConnectionOfTwoWires, ItMovesToUsbBetweenTwoUsesAndBackWhenTheCableIsPulled)
 {
     Open({.usb = true, .net = true});
-    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100); });
     read.wait_for(std::chrono::milliseconds(100));
     m_scanner->Do("plug usb");
+    EXPECT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("has moved, but is in use"); }));
+    m_scanner->Do("stream imagefront 100");
+    EXPECT_EQ(read.get().data.size(), 100u);
+    m_client->usb.Unlock();
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
-    EXPECT_EQ(read.get(), OS_STS_OFFLINE);
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
     EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());

@@ -104,6 +104,40 @@ TEST_P(TwoWires, FollowsTheScannerFromOneToTheOther)
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
+// The list names the cable, another scanner in front of this one, nobody, a new name, half of all that.
+TEST_P(TwoWires, KeepsEveryPageWhateverTheListSaysMeanwhile)
+{
+    scanner->Do("unplug usb");
+    Open("paper 2400 3000\nsheets 40\n");
+    const std::string list = OsTestInstallation::Read(scanner->ListFile());
+    const std::string device = list.substr(list.find("<device>"), list.find("</devicelist>") - list.find("<device>"));
+    const auto with = [](std::string text, std::string_view old, std::string_view by) {
+        for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+            text.replace(at, old.size(), by);
+        return text;
+    };
+    const std::string other = with(with(device, "ether>", "usb>"), scanner->Serial(), "10000002");
+    const std::string lists[] = {with(list, "ether>", "staticip>"),
+                                 with(list, device, other + device),
+                                 with(list, device, other),
+                                 with(list, ".local", "-2.local"),
+                                 with(list, device, ""),
+                                 list.substr(0, list.size() / 2)};
+    std::string expected;
+    for (int sheet = 1; sheet <= 40; ++sheet)
+        expected += "front" + std::to_string(sheet) + " rear" + std::to_string(sheet) + " ";
+
+    ASSERT_EQ(Status("scanbegin"), "success");
+    size_t images = 0;
+    const auto change = [&](const std::string&) {
+        if (++images % 10 == 0)
+            scanner->Do(images % 20 ? "plug usb" : "unplug usb");
+        OsTestInstallation::Write(scanner->ListFile(), lists[images % std::size(lists)]);
+    };
+    EXPECT_EQ(TakeAll(change), expected + "endofoutput");
+    EXPECT_EQ(Status("scanend"), "success");
+}
+
 INSTANTIATE_TEST_SUITE_P(On, TwoWires, testing::Values("both"), WireTest::Name);
 
 class Twin : public Connection {};
