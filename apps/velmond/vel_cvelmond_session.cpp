@@ -1,6 +1,8 @@
 #define OS_UNIT "vel_cvelmond"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -18,12 +20,14 @@ constexpr char kSessionFolder[] = "/run/systemd/sessions";
 // The copy beside the log is for whoever wants to try it by hand.
 bool SessionWriteScript(const std::string& path, const std::string& text)
 {
-    if (COsFile::WriteFile(path.c_str(), text.data(), /*quiet=*/false, /*flush=*/false, -1, text.size()) != OS_STS_SUCCESS) {
-        COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
-        return false;
-    }
-    OsPathChmod(path.c_str(), 0755);
-    return true;
+    OsPathUnlink(path.c_str());
+    const OsOpenedFile file = OsPathOpen(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0755);
+    file.HandOver();
+    if (file && write(file.Get(), text.data(), text.size()) == static_cast<ssize_t>(text.size()))
+        return true;
+    OsLogError("Write failed...<%s>", path.c_str());
+    OsPathUnlink(path.c_str());
+    return false;
 }
 
 // The script's status. Without an answer the session counts as active.

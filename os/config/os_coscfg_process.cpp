@@ -107,6 +107,18 @@ void COsCfg::GetModuleName(const void* address, char* path, size_t size, bool lo
     COsString::SStrCpy(path, size, found.c_str());
 }
 
+static mode_t ProcessModeFor(EOSFILEACCESS access, mode_t mode)
+{
+    constexpr mode_t read = S_IRUSR | S_IRGRP, write = S_IWUSR | S_IWGRP, execute = S_IXUSR | S_IXGRP;
+    switch (access) {
+    case OS_FILEACCESS_READ: return (mode | read) & ~write;
+    case OS_FILEACCESS_WRITE: return (mode | write) & ~read;
+    case OS_FILEACCESS_READWRITE: return mode | read | write;
+    case OS_FILEACCESS_EXECUTE: return mode | execute;
+    }
+    return mode;
+}
+
 EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
 {
     struct stat info;
@@ -114,18 +126,11 @@ EOSSTS COsCfg::SetAccess(const char* path, EOSFILEACCESS access)
         OsLogDebug("file not found...<%s>", path ? path : "");
         return path ? OsPathFailure(OS_STS_FAIL) : OS_STS_FAIL;
     }
-
-    constexpr mode_t read = S_IRUSR | S_IRGRP, write = S_IWUSR | S_IWGRP, execute = S_IXUSR | S_IXGRP;
-    const mode_t old = info.st_mode & 07777;
-    mode_t mode = old;
-    switch (access) {
-    case OS_FILEACCESS_READ: mode = (old | read) & ~write; break;
-    case OS_FILEACCESS_WRITE: mode = (old | write) & ~read; break;
-    case OS_FILEACCESS_READWRITE: mode = old | read | write; break;
-    case OS_FILEACCESS_EXECUTE: mode = old | execute; break;
-    default: OsLogSerious("unrecognized a_eosfileaccess...%d", access); return OS_STS_FAIL;
+    if (access < OS_FILEACCESS_READ || access > OS_FILEACCESS_EXECUTE) {
+        OsLogSerious("unrecognized a_eosfileaccess...%d", access);
+        return OS_STS_FAIL;
     }
-    if (mode != old && OsPathChmod(path, mode) != 0) {
+    if (OsPathChmod(path, [access](mode_t mode) { return ProcessModeFor(access, mode); }) != 0) {
         OsLogDebug("chmod failed...<%s>", path);
         return OsPathFailure(OS_STS_FAIL);
     }

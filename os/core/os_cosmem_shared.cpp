@@ -181,7 +181,17 @@ EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
     const bool readonly = info.flags & OS_MEMINFO_READONLY;
     const SharedKind kind = readonly ? SharedKind{"r", O_RDONLY} : kSharedKinds[request.kind];
     const bool ownuser = request.flags & OS_SHAREDFLAG_OWNUSER;
-    OsOpenedFile file = ownuser ? OsPathOpenPrivate(request.path, kind.flags) : OsPathOpen(request.path, kind.flags);
+    int flags = kind.flags;
+    mode_t mode = 0666;
+    // Who can cut off a mapped file ends the process: in a shared folder none that others may write is used again.
+    if (!ownuser && flags & O_TRUNC && OsPathIsShared(request.path)) {
+        const bool isours = existed && status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+        if (existed && !isours)
+            OsPathUnlink(request.path);
+        flags |= isours ? 0 : O_EXCL;
+        mode = 0644;
+    }
+    OsOpenedFile file = ownuser ? OsPathOpenPrivate(request.path, flags) : OsPathOpen(request.path, flags, mode);
     info.file = file.descriptor.Release();
     if (info.file < 0) {
         OsLogSerious("mem>>> fopen64 failed...<%s> <%s>", request.path, kind.mode);

@@ -44,7 +44,7 @@ static bool SpawnIsExecutable(const std::string& path, const char* program)
     }
     if (info.st_mode & 0555)
         return true;
-    if (info.st_mode == S_IFREG && OsPathChmod(path.c_str(), 0755) == 0)
+    if (info.st_mode == S_IFREG && OsPathChmod(path.c_str(), [](mode_t mode) { return mode ? mode : 0755; }) == 0)
         return true;
     OsLogError("Spawn: can't execute...<%s> <%s> 0%o", path.c_str(), program, info.st_mode);
     return false;

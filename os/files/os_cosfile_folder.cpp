@@ -163,8 +163,9 @@ void FolderTraceExisting(const char* folder)
 
 EOSSTS FolderMake(const char* folder)
 {
+    // Its sticky bit tells the new folder from one that somebody gives the name before it is opened to everybody.
     const OsPathEnd end(folder, OS_PATHFLAG_ITSELF);
-    if (!end || mkdirat(end.Folder(), end.Name(), 0777) != 0) {
+    if (!end || mkdirat(end.Folder(), end.Name(), 0777 | S_ISVTX) != 0) {
         const int error = errno;
         if (FolderIsFolder(folder))
             return OS_STS_SUCCESS;
@@ -172,8 +173,9 @@ EOSSTS FolderMake(const char* folder)
             return OS_STS_FILE_ACCESSDENIED;
         return error == ENOENT ? OS_STS_FILE_NOTFOUND : error == EACCES ? OS_STS_FILE_ACCESSDENIED : OS_STS_FAIL;
     }
-    // By descriptor: in a folder of other users the name may be something else by now.
-    if (const OsDescriptor made(openat(end.Folder(), end.Name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)); made) {
+    struct stat status;
+    if (const OsDescriptor made(openat(end.Folder(), end.Name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        made && fstat(made.Get(), &status) == 0 && status.st_mode & S_ISVTX) {
         OsGiveToUser(made.Get());
         if (fchmod(made.Get(), 0777) != 0)
             OsLogDebug("fchmod failed...%d <%s>", errno, folder);
@@ -214,6 +216,17 @@ void FolderLogCopyFailed(const char* source, const char* destination, int error)
         OsLogDebug("CopyFile failed...");
     OsLogDebug("src: %s", source);
     OsLogDebug("dst: %s", destination);
+}
+
+// A shared file has got its mode when it was made, and one that was there before keeps its own.
+void FolderKeepTimes(const OsOpenedFile& copy, const struct stat& source, mode_t mode, const char* path)
+{
+    const timespec modified = {source.st_mtim.tv_sec, 0};
+    const timespec times[] = {modified, modified};
+    if (futimens(copy.Get(), times) != 0)
+        OsLogDebug("CopyFile failed setting time attributes...%d <%s>", errno, path);
+    if (!copy.shared && fchmod(copy.Get(), mode) != 0)
+        OsLogDebug("chmod failed...%d <%s>", errno, path);
 }
 
 struct FolderIdentity {
@@ -473,7 +486,8 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         existing.st_ino == status.st_ino)
         return OS_STS_SUCCESS;
 
-    OsOpenedFile to = OsPathOpen(destination, O_WRONLY | O_CREAT | O_TRUNC);
+    const mode_t mode = keeptimes ? status.st_mode & 0777 : 0666;
+    OsOpenedFile to = OsPathOpen(destination, O_WRONLY | O_CREAT | O_TRUNC, mode);
     if (!to) {
         const int error = errno;
         FolderLogCopyFailed(source, destination, error);
@@ -484,26 +498,14 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
     to.HandOver();
     const bool regular = fstat(to.Get(), &existing) == 0 && S_ISREG(existing.st_mode);
     const bool copied = FolderCopyBytes(from.Get(), to.Get());
+    if (copied && keeptimes)
+        FolderKeepTimes(to, status, mode, destination);
     if (close(to.descriptor.Release()) != 0 || !copied) {
         FolderLogCopyFailed(source, destination, 0);
         if (regular)
             Delete(destination, OS_FILETYPE_FILE);
         return OS_STS_FAIL;
     }
-    if (!keeptimes)
-        return OS_STS_SUCCESS;
-
-    OsFileInfo info;
-    if (const EOSSTS known = GetFileInfo(source, &info)) {
-        OsLogDebug("CopyFile failed getting info...%d <%s>", known, source);
-        return known;
-    }
-    if (const EOSSTS set = SetFileTimes(destination, &info.ostimerecordModified, &info.ostimerecordModified)) {
-        OsLogDebug("CopyFile failed setting time attributes...%d <%s>", set, destination);
-        return set;
-    }
-    if (OsPathChmod(destination, status.st_mode & 0777) != 0 || (to.shared && SetAccessWorld(destination) != 0))
-        OsLogDebug("chmod failed...%d <%s>", errno, destination);
     return OS_STS_SUCCESS;
 }
 
@@ -555,8 +557,8 @@ EOSSTS COsFile::SetFileAccess(const char* path, EOSFILEACCESS access, bool recur
         OsLogDebug("Invalid file access for SetFileAccess: %d", access);
         return OS_STS_BADARG;
     }
-    const mode_t mode = access == OS_FILEACCESS_READ ? 0444 : 0770;
-    return OsPathChmod(name.c_str(), mode) == 0 ? OS_STS_SUCCESS : OsPathFailure(OS_STS_FAIL);
+    const auto change = [access](mode_t) -> mode_t { return access == OS_FILEACCESS_READ ? 0444 : 0770; };
+    return OsPathChmod(name.c_str(), change) == 0 ? OS_STS_SUCCESS : OsPathFailure(OS_STS_FAIL);
 }
 
 EOSSTS COsFile::SetAccess(const char* path, EOSFILEACCESS access)
@@ -566,21 +568,24 @@ EOSSTS COsFile::SetAccess(const char* path, EOSFILEACCESS access)
 
 int COsFile::SetAccessWorld(const char* path, int descriptor)
 {
-    const bool named = path && *path;
+    const auto change = [](mode_t former) {
+        const mode_t rights = former & 0600;
+        const mode_t shared = rights | rights >> 3 | rights >> 6;
+        // Others may look into a folder and run a program, but write to neither.
+        const mode_t mode = former & 0100 ? rights | 0111 | (shared & 0044) : shared;
+        return (former & mode) == mode ? former : mode;
+    };
+    if (path && *path)
+        return OsPathChmod(path, change);
     struct stat status;
-    if (const int failed = named ? OsPathStat(path, &status) : fstat(descriptor, &status))
+    if (const int failed = fstat(descriptor, &status))
         return failed;
-
-    const mode_t rights = status.st_mode & 0600;
-    const mode_t shared = rights | rights >> 3 | rights >> 6;
-    mode_t mode = shared;
-    if (status.st_mode & 0100)  // others may look into a folder and run a program, but write to neither
-        mode = rights | 0111 | (shared & 0044);
-    if ((status.st_mode & mode) == mode && !(S_ISREG(status.st_mode) && status.st_mode & kOsPathStamp))
-        return 0;
-    if (S_ISREG(status.st_mode) && OsPathIsClosed(mode))
-        mode |= status.st_mode & kOsPathStamp;
-    return named ? OsPathChmod(path, mode) : fchmod(descriptor, mode);
+    // The stamp goes from a file that is open to others, and from a program.
+    const mode_t former = status.st_mode & ALLPERMS;
+    mode_t mode = change(former);
+    if (S_ISREG(status.st_mode))
+        mode = OsPathIsClosed(mode) ? mode | (former & kOsPathStamp) : mode & ~kOsPathStamp;
+    return mode == former ? 0 : fchmod(descriptor, mode);
 }
 
 EOSSTS COsFile::SetFileTimes(const char* path, const OsTimeRecord* accessed, const OsTimeRecord* modified)

@@ -23,6 +23,8 @@ namespace {
 
 constexpr int kWalkLinks = 40;
 constexpr char kWalkStrange[] = "it is neither a file nor a folder";
+constexpr char kWalkBorrowed[] = "the file has several names";
+constexpr char kWalkPrivate[] = "it is a file that programs map";
 constexpr int kWalkAttempts = 16;  // to create a name that others make and remove at the same time
 
 // The list only grows, so readers need no lock.
@@ -223,17 +225,36 @@ bool WalkIsBorrowed(const struct stat& status)
     return S_ISREG(status.st_mode) && status.st_nlink > 1 && !(status.st_mode & (S_IWOTH | kOsPathStamp));
 }
 
+// Somebody gives such a file the name of a log or a list, and later its own again: whoever maps it must find none of that.
+bool WalkIsMapped(const struct stat& status)
+{
+    return S_ISREG(status.st_mode) && status.st_mode & S_ISGID;
+}
+
 // Why nothing of that kind is opened in the place of a shared file; null when it is.
-const char* WalkObjection(const struct stat& status, bool stamps)
+const char* WalkObjection(const struct stat& status, bool writes, bool stamps)
 {
     if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
         return kWalkStrange;
-    return stamps && WalkIsBorrowed(status) ? "the file has several names" : nullptr;
+    if (writes && WalkIsMapped(status))
+        return kWalkPrivate;
+    return stamps && WalkIsBorrowed(status) ? kWalkBorrowed : nullptr;
 }
 
 bool WalkIsPrivate(const struct stat& status)
 {
-    return S_ISREG(status.st_mode) && status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+    return status.st_mode == (S_IFREG | kOsPathPrivate) && status.st_uid == geteuid();
+}
+
+// The umask may take rights from a new file, and in a folder with the set-group-id bit it would lose its own at the first
+// write: it belongs to the folder's group.
+void WalkMakePrivate(const OsOpenedFile& file)
+{
+    struct stat status;
+    if (fstat(file.Get(), &status) == 0 && WalkIsPrivate(status) && status.st_gid == getegid())
+        return;
+    if (fchown(file.Get(), static_cast<uid_t>(-1), getegid()) != 0 || fchmod(file.Get(), kOsPathPrivate) != 0)
+        OsLogError("a private file can't get its mode...%d", errno);
 }
 
 }  // namespace
@@ -328,7 +349,7 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     struct stat status;
     // What would be refused afterwards isn't even opened: the close wakes whoever watches the folder, and he tries again.
     if (writes && fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISLNK(status.st_mode))
-        if (const char* const objection = WalkObjection(status, stamps)) {
+        if (const char* const objection = WalkObjection(status, writes, stamps)) {
             WalkRefuse(objection, path, flags);
             return file;
         }
@@ -337,7 +358,8 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode, unsigned f
     if (!file.shared || file.created || (!file && errno != ENXIO && errno != ELOOP))
         return file;
 
-    const char* const objection = file && fstat(file.Get(), &status) == 0 ? WalkObjection(status, stamps) : kWalkStrange;
+    const char* const objection =
+        file && fstat(file.Get(), &status) == 0 ? WalkObjection(status, writes, stamps) : kWalkStrange;
     if (objection) {
         file.descriptor.Reset();
         WalkRefuse(objection, path, flags);
@@ -355,20 +377,24 @@ OsOpenedFile OsPathOpenPrivate(const char* path, int openflags)
         return file;
     file.shared = end.IsShared();
     struct stat status;
-    const auto isprivate = [&] { return WalkIsPrivate(status) && !(file.shared && WalkIsBorrowed(status)); };
     for (int attempt = 0; attempt < kWalkAttempts; ++attempt) {
-        if (fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 && !isprivate() && !(openflags & O_EXCL)) {
+        if (!(openflags & O_EXCL) && fstatat(end.Folder(), end.Name(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+            !WalkIsPrivate(status)) {
             OsLogDebug("not this user's own file...<%s>", path);
             errno = ENOENT;
             if (!(openflags & O_CREAT) ||
                 unlinkat(end.Folder(), end.Name(), S_ISDIR(status.st_mode) ? AT_REMOVEDIR : 0) != 0)
                 return file;
         }
-        WalkOpen(end, (openflags & ~O_TRUNC) | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, 0600, file);
+        WalkOpen(end, (openflags & ~O_TRUNC) | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, kOsPathPrivate, file);
         if (!file)
             return file;
-        if (fstat(file.Get(), &status) == 0 && (file.created || isprivate())) {
-            WalkPrepare(file, status, openflags, file.shared && (openflags & O_ACCMODE) != O_RDONLY);
+        if (file.created) {
+            WalkMakePrivate(file);
+            return file;
+        }
+        if (fstat(file.Get(), &status) == 0 && WalkIsPrivate(status)) {
+            WalkPrepare(file, status, openflags, /*stamps=*/false);
             return file;
         }
         file.descriptor.Reset();  // it was exchanged since the look at it
@@ -409,19 +435,22 @@ int OsPathLink(const char* existing, const char* name)
     return destination ? linkat(source.Folder(), source.Name(), destination.Folder(), destination.Name(), 0) : -1;
 }
 
-int OsPathChmod(const char* path, mode_t mode)
+int OsPathChmod(const char* path, const std::function<mode_t(mode_t)>& change)
 {
-    if (!OsPathIsShared(path))
-        return chmod(path, mode);
     const OsOpenedFile file = OsPathOpen(path, O_PATH);
     struct stat status;
     if (!file || fstat(file.Get(), &status) != 0)
         return -1;
-    if (!S_ISDIR(status.st_mode) && status.st_nlink > 1) {
-        WalkRefuse("the file has several names", path, OS_PATHFLAG_NONE);
+    const mode_t former = status.st_mode & ALLPERMS;
+    mode_t mode = change(former);
+    if (file.shared && !S_ISDIR(status.st_mode) && (status.st_nlink > 1 || WalkIsMapped(status))) {
+        WalkRefuse(status.st_nlink > 1 ? kWalkBorrowed : kWalkPrivate, path, OS_PATHFLAG_NONE);
         return -1;
     }
-    if (S_ISREG(status.st_mode) && OsPathIsClosed(mode))
-        mode |= kOsPathStamp;  // somebody may have it open from before
-    return chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode);
+    if (file.shared && S_ISREG(status.st_mode)) {
+        mode &= former | S_IRWXU;
+        if (OsPathIsClosed(mode))
+            mode |= kOsPathStamp;  // somebody may have it open from before
+    }
+    return mode == former ? 0 : chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode);
 }

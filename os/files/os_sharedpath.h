@@ -7,13 +7,16 @@
 // - a link is followed only when it belongs to root or to the process's own user;
 // - only folders and regular files are opened, and without waiting;
 // - a file that others can't write is written only under its one name: a second one may be anybody's link to it;
-// - a file that others can't write gets the stamp when it is opened for writing, or is given such a mode.
+// - a file that others can't write gets the stamp when it is opened for writing, or is given such a mode;
+// - a private file is written only by those who map it;
+// - a name gives nobody more rights: another file may have it by now.
 //
 // Any other path goes to the system as it is. Failures are -1 with errno; every thread may call.
 
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +35,10 @@ inline EOSSTS OsPathFailure(EOSSTS otherwise)
 // A closed file passes for its owner's own wording (os_trustedfile.h). But anybody can give it the name of a log or a list,
 // and so have the suite write a text of his into it. The stamp tells such files: a bit that changes nobody's rights.
 inline constexpr mode_t kOsPathStamp = S_ISVTX;
+// The mode of a file that holds locks or is mapped. Its content may not even come from somebody who had it open before it
+// was closed to him, so it is made with this mode. The set-group-id bit proves that: it means nothing here, only the owner
+// can give it, and the suite gives it to no other file.
+inline constexpr mode_t kOsPathPrivate = S_IRUSR | S_IWUSR | kOsPathStamp | S_ISGID;
 // No program, and only its owner can write it.
 inline bool OsPathIsClosed(mode_t mode)
 {
@@ -94,16 +101,17 @@ struct OsOpenedFile {
 };
 
 OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode = 0666, unsigned flags = OS_PATHFLAG_NONE);
-// A file that only the process's own user can write, such as one that holds locks and is mapped. Whatever else has the
-// name counts as missing, and gives way to a new file when O_CREAT asks for one.
+// A private file of the process's own user. Whatever else has the name counts as missing, and gives way to a new file when
+// O_CREAT asks for one.
 OsOpenedFile OsPathOpenPrivate(const char* path, int openflags);
 
 int OsPathStat(const char* path, struct stat* status, unsigned flags = OS_PATHFLAG_NONE);
 int OsPathUnlink(const char* path);
 int OsPathRename(const char* from, const char* to);
 int OsPathLink(const char* existing, const char* name);
-// A shared file with several names is refused: another of them may stand anywhere.
-int OsPathChmod(const char* path, mode_t mode);
+// Gives a file the mode that is made of its present one. A shared file with several names is refused: another of them may
+// stand anywhere.
+int OsPathChmod(const char* path, const std::function<mode_t(mode_t)>& change);
 
 // A shared path without "." and "..". Its links stay in it, so that each use looks at them again.
 std::string OsPathTidy(const char* path);

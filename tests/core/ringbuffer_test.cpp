@@ -35,8 +35,8 @@ protected:
     template <class Change>
     void Tamper(Change change)
     {
-        void* const view =
-            g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, path.c_str(), 0, 0, 0, OS_SHAREDLOCK_NONE, 0, "test", 0);
+        void* const view = g_posmem->SharedAlloc(OS_SHAREDALLOC_OPEN, path.c_str(), 0, 0, 0, OS_SHAREDLOCK_NONE,
+                                                 OS_SHAREDFLAG_OWNUSER, "test", 0);
         ASSERT_NE(view, nullptr);
         change(*static_cast<OsRingBufferHeader*>(view));
         g_posmem->Free(view, "test", 0, OS_LOG_MEMORY, true);

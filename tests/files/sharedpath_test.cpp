@@ -1,8 +1,10 @@
 // What another user of the computer can do with the data folder, which everybody may write to.
 
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -181,15 +183,19 @@ TEST_F(SharedPath, MapsNoEventOrRingThatOthersCanWrite)
 {
     const std::string event = Var("/common/event_shared");
     const std::string ring = Var("/common/ring");
-    const std::function<void(const std::string&)> spoilers[] = {GiveToStranger,
-                                                                [](const std::string& path) { chmod(path.c_str(), 0666); }};
+    const std::function<void(const std::string&)> spoilers[] = {
+        GiveToStranger,
+        [](const std::string& path) { chmod(path.c_str(), 0666); },
+        // Others may have had it open until now.
+        [](const std::string& path) { chmod(path.c_str(), 0600 | kOsPathStamp); },
+    };
     for (const auto& spoil : spoilers) {
         COsSync first, second, third;
         COsRingBuffer writer, reader;
         ASSERT_EQ(first.EventCreate("shared", nullptr, false, true), OS_STS_SUCCESS);
         ASSERT_EQ(writer.Create(ring.c_str(), 1000, true), OS_STS_SUCCESS);
-        EXPECT_EQ(Mode(event), 0600U | kOsPathStamp);
-        EXPECT_EQ(Mode(ring), 0600U | kOsPathStamp);
+        EXPECT_EQ(Mode(event), kOsPathPrivate);
+        EXPECT_EQ(Mode(ring), kOsPathPrivate);
         spoil(event);
         spoil(ring);
         EXPECT_NE(reader.Connect(ring.c_str(), false), OS_STS_SUCCESS);
@@ -197,10 +203,69 @@ TEST_F(SharedPath, MapsNoEventOrRingThatOthersCanWrite)
         EXPECT_EQ(second.EventCreateExclusive("shared"), OS_STS_FILE_ALREADYEXISTS);
 
         ASSERT_EQ(third.EventCreate("shared", nullptr, false, true), OS_STS_SUCCESS);
-        EXPECT_EQ(Mode(event), 0600U | kOsPathStamp);
+        EXPECT_EQ(Mode(event), kOsPathPrivate);
         first.EventSet();
         EXPECT_EQ(third.EventWait(0), OS_STS_TIMEOUT);
     }
+}
+
+// He could cut it off below the process that maps it.
+TEST_F(SharedPath, MapsANewFileInThePlaceOfAnothersImage)
+{
+    const std::string path = Var("/data/image");
+    OsTestInstallation::Write(path, "his");
+    GiveToStranger(path);
+    void* const image =
+        g_posmem->SharedAlloc(OS_SHAREDALLOC_CREATE, path.c_str(), 16, 0, 0, OS_SHAREDLOCK_NONE, 0, "test", 0);
+    EXPECT_EQ(Mode(path) & 0777U, 0644U);
+    EXPECT_EQ(std::filesystem::file_size(path), 16U);
+    g_posmem->Free(image, "test", 0, OS_LOG_MEMORY, true);
+}
+
+// Somebody gives it another name meanwhile: the suite writes none of his text into it, and opens it to nobody.
+TEST_F(SharedPath, LeavesAMappedFileAloneWhateverItsName)
+{
+    COsSync event;
+    ASSERT_EQ(event.EventCreate("moved", nullptr, false, true), OS_STS_SUCCESS);
+    const std::string path = Var("/data/list");
+    std::filesystem::rename(Var("/common/event_moved"), path);
+    const std::string before = OsTestInstallation::Read(path);
+    EXPECT_NE(COsFile::WriteFile(path.c_str(), "his"), OS_STS_SUCCESS);
+    EXPECT_NE(COsFile::Copy(Var("/data/own").c_str(), path.c_str()), OS_STS_SUCCESS);
+    EXPECT_NE(COsFile::SetAccess(path.c_str(), OS_FILEACCESS_READWRITE), OS_STS_SUCCESS);
+    EXPECT_NE(COsFile::SetAccessWorld(path.c_str()), 0);
+    EXPECT_EQ(OsTestInstallation::Read(path), before);
+    EXPECT_EQ(Mode(path), kOsPathPrivate);
+}
+
+TEST_F(SharedPath, OpensNoClosedFileToOthersByItsName)
+{
+    const std::string path = Var("/data/own");
+    chmod(path.c_str(), 0600);
+    COsFile::SetAccess(path.c_str(), OS_FILEACCESS_READWRITE);
+    COsFile::SetFileAccess(path.c_str(), OS_FILEACCESS_READ);
+    COsFile::SetAccessWorld(path.c_str());
+    EXPECT_EQ(Mode(path) & 077U, 0U);
+}
+
+// As whoever isn't root; there the system takes the mark of a mapped file away when it belongs to a foreign group.
+TEST_F(SharedPath, MapsAUsersFileInAFolderThatHandsOnItsGroup)
+{
+    const std::string folder = Var("/common");
+    ASSERT_TRUE(chown(folder.c_str(), 0, OsFindUserAccount("daemon")->group) == 0 && chmod(folder.c_str(), 02777) == 0);
+    const OsUserAccount nobody = *OsFindUserAccount("nobody");
+    const pid_t pid = fork();
+    if (pid == 0) {
+        const bool changed = setgroups(0, nullptr) == 0 && setgid(nobody.group) == 0 && setuid(nobody.user) == 0;
+        COsSync first, second;
+        _exit(changed && first.EventCreate("grouped", nullptr, false, true) == OS_STS_SUCCESS &&
+                      second.EventOpen("grouped", false) == OS_STS_SUCCESS
+                  ? 0
+                  : 1);
+    }
+    int status = -1;
+    waitpid(pid, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(SharedPath, TakesOnlyOneNameForAModelsFolder)

@@ -81,7 +81,6 @@ TEST_F(TrustedFile, IsNoneIntoWhichTheSuiteHasWrittenUnderAnotherName)
         [=] { return COsFile::WriteFile(path, "<ocpbuttons>his</ocpbuttons>") == OS_STS_SUCCESS; },
         [=] { return COsFile::WriteFile(path, "his", false, false, -1, 0, /*append=*/true) == OS_STS_SUCCESS; },
         [=] { return COsFile::Copy(his.c_str(), path, /*keeptimes=*/true) == OS_STS_SUCCESS; },
-        [=] { return static_cast<bool>(OsPathOpenPrivate(path, O_RDWR)); },
         [=] { return chmod(path, 0666) == 0 && COsFile::SetFileAccess(path, OS_FILEACCESS_READ, false) == OS_STS_SUCCESS; },
         [=] {  // a new file, where the folder's default rights keep it closed
             unlink(path);

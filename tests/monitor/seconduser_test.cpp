@@ -1,14 +1,96 @@
 // Everybody can write the service's folders. What a second user puts there runs nothing, and touches nothing outside them.
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <pwd.h>
 #include <signal.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <map>
+#include <sstream>
+#include <thread>
 
+#include "os/core/os_guards.h"
 #include "tests/support/sandbox/sandbox.h"
 
 namespace {
+
+// Opens every file below the data folder as soon as it appears there, if mallory may write it, and keeps it open.
+class Holder {
+public:
+    Holder() : m_thread([this](const std::stop_token& stop) { Run(stop); }) {}
+
+    // Ends the watch, and writes into all of them. Tells which ones nobody else may write any more.
+    std::vector<std::string> Spoil()
+    {
+        m_thread = {};
+        std::vector<std::string> closed;
+        for (const auto& [inode, file] : m_files) {
+            struct stat status {};
+            fstat(file.Get(), &status);
+            const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.Get()));
+            if (!(status.st_mode & S_IWOTH))
+                closed.push_back(path);
+            const std::string text(std::max<size_t>(status.st_size, 8192), 'x');
+            EXPECT_EQ(pwrite(file.Get(), text.data(), text.size(), 0), std::ssize(text)) << path;
+        }
+        return closed;
+    }
+    bool Has(ino_t inode) const { return m_files.contains(inode); }
+
+private:
+    void Run(const std::stop_token& stop)
+    {
+        syscall(SYS_setresuid, -1, getpwnam("mallory")->pw_uid, -1);  // of this thread alone
+        Watch("/var/pilvo");
+        while (!stop.stop_requested()) {
+            constexpr int kStopMs = 100;
+            pollfd wait = {m_watch.Get(), POLLIN, 0};
+            poll(&wait, 1, kStopMs);
+            alignas(inotify_event) char events[65536];
+            const ssize_t length = read(m_watch.Get(), events, sizeof events);
+            for (ssize_t at = 0; at < length;) {
+                const auto* const event = reinterpret_cast<const inotify_event*>(events + at);
+                if (event->len)
+                    Open(m_folders[event->wd] + "/" + event->name);
+                at += static_cast<ssize_t>(sizeof *event + event->len);
+            }
+        }
+    }
+
+    void Watch(const std::string& folder)
+    {
+        const int watch = inotify_add_watch(m_watch.Get(), folder.c_str(), IN_CREATE | IN_MOVED_TO | IN_ATTRIB);
+        if (watch < 0 || !m_folders.emplace(watch, folder).second)
+            return;
+        std::error_code error;
+        for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+            Open(entry.path());
+    }
+
+    void Open(const std::string& path)
+    {
+        struct stat status {};
+        if (lstat(path.c_str(), &status) != 0 || m_files.contains(status.st_ino))
+            return;
+        if (S_ISDIR(status.st_mode))
+            Watch(path);
+        else if (OsDescriptor file(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC)); file)
+            if (fstat(file.Get(), &status) == 0)
+                m_files.emplace(status.st_ino, std::move(file));
+    }
+
+    const OsDescriptor m_watch{inotify_init1(IN_CLOEXEC | IN_NONBLOCK)};
+    std::map<int, std::string> m_folders;
+    std::map<ino_t, OsDescriptor> m_files;
+    std::jthread m_thread;
+};
 
 class SecondUser : public testing::TestWithParam<std::string> {
 protected:
@@ -149,6 +231,32 @@ sys.stdin.read())"});
     EXPECT_FALSE(OsTestWaitUntil([&] { return reloads() > 3; }, 3000));
     const std::string facts = m_box.Read("/proc/" + std::to_string(service->Pid()) + "/status");
     EXPECT_LT(atoi(facts.c_str() + facts.find("VmHWM:") + strlen("VmHWM:")), 1 << 20) << "KB";
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+}
+
+TEST_P(SecondUser, HoldsNothingThatOthersMapRunOrClose)
+{
+    m_box.BindButtons({{1, "/bin/true"}}, GetParam());
+    m_box.Write(Box::kScript, "sheets 1\n", Box::kRoot, 0666);
+    Holder holder;
+    const auto service = m_box.StartService(GetParam());
+    ASSERT_TRUE(m_box.WaitForRegistration());
+    const Box::Words scan = {Box::kScanPages, Box::kDriver, "--out", "/tmp/scans"};
+    std::string output;
+    EXPECT_EQ(m_box.Run(GetParam(), scan, &output), 0) << output;
+    const auto watcher = m_box.StartWatcher(GetParam());
+
+    EXPECT_THAT(holder.Spoil(), testing::IsEmpty());
+    for (const pid_t pid : {service->Pid(), watcher->Pid()}) {
+        std::istringstream maps(m_box.Read("/proc/" + std::to_string(pid) + "/maps"));
+        for (std::string range, rights, offset, device, path; maps >> range >> rights >> offset >> device;) {
+            ino_t inode = 0;
+            maps >> inode;
+            std::getline(maps, path);
+            EXPECT_FALSE(path.find("/var/pilvo") != path.npos && holder.Has(inode)) << path;
+        }
+    }
+    EXPECT_EQ(watcher->Wait(0), OsTestCommand::kStillRuns);
     EXPECT_EQ(service->Stop(SIGTERM), 0);
 }
 
