@@ -1,9 +1,13 @@
 #define OS_UNIT "os_coscfg"
 // The configuration report: a text file with everything that the configuration of this process knows at one moment.
 
+#include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string>
+#include <string_view>
 
+#include <fcntl.h>
 #include <strings.h>
 #include <unistd.h>
 
@@ -11,6 +15,7 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 // While a thread writes its report, path kinds are resolved without creating their folders.
 constinit thread_local bool s_blDisableCreateDirectory;
@@ -78,39 +83,47 @@ constexpr struct {
 };
 
 // The name, dots up to a column, the value. A name that reaches beyond the column gets all the dots, or none.
-void ReportDotted(COsFile& file, const char* name, int column, const char* value, bool dotsbehindlong = false)
+void ReportDotted(int file, const char* name, int column, const char* value, bool dotsbehindlong = false)
 {
     const int length = static_cast<int>(strlen(name));
     const int dots = length <= column ? column - length : dotsbehindlong ? column : 0;
-    file.Printf("%s%s%s\r\n", name, std::string(dots, '.').c_str(), value);
+    dprintf(file, "%s%s%s\r\n", name, std::string(dots, '.').c_str(), value);
 }
 
-void ReportItem(COsFile& file, const char* name, const char* value)
+void ReportItem(int file, const char* name, const char* value)
 {
     const bool secret = strcasestr(name, "password") && value[0];
-    file.Printf("%-48s <%s>\r\n", name, secret ? "(redacted)" : value);
+    dprintf(file, "%-48s <%s>\r\n", name, secret ? "(redacted)" : value);
 }
 
-void ReportEnvironment(COsFile& file)
+// Of the variables that aren't the suite's most are only named: passwords and tokens stand among them.
+bool ReportIsShown(std::string_view variable)
 {
-    file.Printf("\r\n*** Environmentals ***************************************\r\n\r\n");
-    std::string text;
-    for (const std::string& entry : OsCfgCopyEnvironment())
-        text += entry + "\r\n";
-    size_t count = 0;
-    file.Write(text.data(), text.size(), &count);
+    constexpr std::string_view kPrefixes[] = {"ZOR_", "ZIRIV_"};
+    constexpr std::string_view kNames[] = {"UI_TIMEOUT", "LANG", "PATH", "HOME", "USER", "DISPLAY"};
+    const auto begins = [=](std::string_view prefix) { return variable.starts_with(prefix); };
+    return std::ranges::any_of(kPrefixes, begins) || std::ranges::find(kNames, variable) != std::end(kNames);
 }
 
-void ReportBrand(COsFile& file)
+void ReportEnvironment(int file)
 {
-    file.Printf("\r\n*** BRAND ************************************************\r\n\r\n");
+    dprintf(file, "\r\n*** Environmentals ***************************************\r\n\r\n");
+    for (const std::string& entry : OsCfgCopyEnvironment()) {
+        const std::string name = entry.substr(0, entry.find('='));
+        dprintf(file, "%s\r\n", (ReportIsShown(name) ? entry : name).c_str());
+    }
+}
+
+void ReportBrand(int file)
+{
+    dprintf(file, "\r\n*** BRAND ************************************************\r\n\r\n");
     for (const OsCfgBrandEntry* entry = OsCfgGetBrandEntries(); entry->szKey[0]; ++entry)
         ReportDotted(file, entry->szKey, kNameColumn, entry->szValue, true);
 }
 
-void ReportInfo(COsFile& file)
+void ReportInfo(int file)
 {
-    file.Printf("\r\n*** CFG Info *********************************************\r\n\r\n");
+    dprintf(file, "\r\n*** CFG Info *********************************************\r\n\r\n");
     for (const auto& item : s_reportinfo) {
         std::string value;
         switch (item.kind) {
@@ -124,18 +137,18 @@ void ReportInfo(COsFile& file)
     }
 }
 
-void ReportLocalLogs(COsFile& file)
+void ReportLocalLogs(int file)
 {
-    file.Printf("\r\n*** LocalLogFlags ***************************************\r\n\r\n");
+    dprintf(file, "\r\n*** LocalLogFlags ***************************************\r\n\r\n");
     char name[32];
     bool local = false;
     for (int index = 0; COsCfg::GetLocalLogFlag(nullptr, index, name, sizeof(name), &local); ++index)
         ReportDotted(file, name, kLocalLogColumn, local ? "local" : "roaming or legacy");
 }
 
-void ReportPaths(COsFile& file)
+void ReportPaths(int file)
 {
-    file.Printf("\r\n*** Paths ***********************************************\r\n\r\n");
+    dprintf(file, "\r\n*** Paths ***********************************************\r\n\r\n");
     for (int kind = 1; kind < OS_PATH_LAST; ++kind) {
         char path[512] = "";
         COsCfg::GetPath(path, sizeof(path), static_cast<EOSPATH>(kind));
@@ -150,10 +163,10 @@ std::string ReportNumberName(uint32_t number)
     return name;
 }
 
-void ReportSettings(COsFile& file, const COsCfgImpl& cfg)
+void ReportSettings(int file, const COsCfgImpl& cfg)
 {
-    file.Printf("\r\n*** OS Library Items *************************************\r\n");
-    file.Printf("\r\n[%sdsidentity]\r\n", s_szSectionPrefix);
+    dprintf(file, "\r\n*** OS Library Items *************************************\r\n");
+    dprintf(file, "\r\n[%sdsidentity]\r\n", s_szSectionPrefix);
     const OsCfgLookup* tag = s_oscfgtaglookup;
     for (uint32_t number = 1; number <= 249; ++number) {
         const bool named = tag->szName && tag->i64Id == number;
@@ -161,14 +174,14 @@ void ReportSettings(COsFile& file, const COsCfgImpl& cfg)
         tag += named;
     }
 
-    file.Printf("\r\n[%ssupportedsizes]\r\n", s_szSectionPrefix);
+    dprintf(file, "\r\n[%ssupportedsizes]\r\n", s_szSectionPrefix);
     for (uint32_t index = 0; index <= 50; ++index) {
         char name[16];
         snprintf(name, sizeof(name), "N%02u", index);
         ReportItem(file, name, cfg.Get(OS_CFGSECTION_SUPPORTEDSIZES, OS_CFGTAG_N00 + index));
     }
 
-    file.Printf("\r\n[%szor_all.ds]\r\n", s_szSectionPrefix);
+    dprintf(file, "\r\n[%szor_all.ds]\r\n", s_szSectionPrefix);
     for (uint32_t index = 0; index <= 20; ++index) {
         for (uint32_t plane = 0; plane < 2; ++plane) {
             char name[64];
@@ -178,14 +191,14 @@ void ReportSettings(COsFile& file, const COsCfgImpl& cfg)
     }
 }
 
-void ReportCallerSettings(COsFile& file, const COsCfgImpl& cfg)
+void ReportCallerSettings(int file, const COsCfgImpl& cfg)
 {
     const OsCfgValues& values = *cfg.m_pvalues;
     if (!values.m_poscfgcell) {
-        file.Printf("\r\n*** There are no local items ************************\r\n");
+        dprintf(file, "\r\n*** There are no local items ************************\r\n");
         return;
     }
-    file.Printf("\r\n*** Local Items *************************************\r\n");
+    dprintf(file, "\r\n*** Local Items *************************************\r\n");
     auto name = [](const OsCfgLookup* table, uint32_t index) {
         for (; table->szName; ++table)
             if (table->i64Id == OS_CFG_LOCAL + index)
@@ -193,14 +206,14 @@ void ReportCallerSettings(COsFile& file, const COsCfgImpl& cfg)
         return ReportNumberName(index);
     };
     for (uint32_t section = 1; section < values.m_u32Sections; ++section) {
-        file.Printf("\r\n[%s%s]\r\n", s_szSectionPrefix, name(values.m_poscfglookupSection, section).c_str());
+        dprintf(file, "\r\n[%s%s]\r\n", s_szSectionPrefix, name(values.m_poscfglookupSection, section).c_str());
         for (uint32_t tag = 1; tag < values.m_u32Tags; ++tag)
             ReportItem(file, name(values.m_poscfglookupTag, tag).c_str(),
                        cfg.Get(OS_CFG_LOCAL + section, OS_CFG_LOCAL + tag));
     }
 }
 
-void ReportFolders(COsFile& file, const OsCfgValues& values)
+void ReportFolders(int file, const OsCfgValues& values)
 {
 #define REPORT_MEMBER(member)  \
     {                          \
@@ -283,12 +296,12 @@ void ReportFolders(COsFile& file, const OsCfgValues& values)
         {},
     };
 #undef REPORT_MEMBER
-    file.Printf("\r\n*** Directories *************************************\r\n\r\n---\r\n");
+    dprintf(file, "\r\n*** Directories *************************************\r\n\r\n---\r\n");
     for (const auto& member : members) {
         if (member.szName)
-            file.Printf("%-36s= <%s>\r\n", member.szName, member.szValue ? member.szValue : "");
+            dprintf(file, "%-36s= <%s>\r\n", member.szName, member.szValue ? member.szValue : "");
         else
-            file.Printf("---\r\n");
+            dprintf(file, "---\r\n");
     }
 }
 
@@ -320,11 +333,14 @@ EOSSTS COsCfgImpl::Dump(const char* folder)
         path = std::string(elsewhere) + "/zoroscfg_" + stamp + ".txt";
     }
 
-    COsFile file;
-    if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, OS_FILESHARE_EXCLUSIVE) != OS_STS_SUCCESS) {
+    // It is for this user alone.
+    OsPathUnlink(path.c_str());
+    const OsOpenedFile report = OsPathOpen(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    if (!report) {
         OsLogError("Error creating...<%s>", path.c_str());
         return OS_STS_FILE_CREATEFAILED;
     }
+    const int file = report.Get();
     ReportEnvironment(file);
     ReportBrand(file);
     ReportInfo(file);
@@ -333,7 +349,5 @@ EOSSTS COsCfgImpl::Dump(const char* folder)
     ReportSettings(file, *this);
     ReportCallerSettings(file, *this);
     ReportFolders(file, *m_pvalues);
-    file.SetEndOfFile();  // what remained of a longer report
-    file.Close();
     return OS_STS_SUCCESS;
 }

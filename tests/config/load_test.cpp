@@ -70,7 +70,11 @@ TEST(Load, ReportsEverythingAndChangesNothing)
     const OsTestServices services(0);
     const std::string folder = installation.Var("/report");
     g_poscfg->Set("dsidentity", "PdfrasterPfxPassword00", "tellnobody", false);
+    setenv("ACCESS_TOKEN", "tellnobody", 1);
+    OsTestInstallation::Write(folder + "/zoroscfg.txt");  // by whoever would read it
     ASSERT_EQ(g_poscfg->Dump(folder.c_str()), OS_STS_SUCCESS);
+    EXPECT_EQ(std::filesystem::status(folder + "/zoroscfg.txt").permissions() & std::filesystem::perms(0777),
+              std::filesystem::perms(0600));
     EXPECT_FALSE(std::filesystem::exists(installation.Var("/common/velmond")));
 
     const std::string report = OsTestInstallation::Read(folder + "/zoroscfg.txt");
@@ -78,6 +82,7 @@ TEST(Load, ReportsEverythingAndChangesNothing)
     const auto dotted = [](std::string name, size_t column) { return "\r\n" + name.append(column - name.size(), '.'); };
     const std::string lines[] = {
         "\r\nZOR_COMPANYNAMESHORT=" + installation.Brand() + "\r\n",
+        "\r\nACCESS_TOKEN\r\n",
         dotted("readablefoldername", 38) + installation.Brand() + "\r\n",
         dotted("OS_CFGINFO_CPU_TOTAL", 38) + std::to_string(COsCfg::NumberOfProcessors()) + "\r\n",
         dotted("OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS", 84) + installation.Var("/common/velmond/lists\r\n"),

@@ -151,6 +151,28 @@ TEST_P(SecondUser, NamesNoProgram)
     EXPECT_EQ(service->Stop(SIGTERM), 0);
 }
 
+// Whoever wants to can switch on all debugging for the others.
+TEST_P(SecondUser, ReadsNobodysEnvironment)
+{
+    const std::string sections = "Debug=0xffff\nDebugSockets=1\nDebugDisplayLength=100000\n";
+    Mallory(
+        "mkdir -p ../debug; for name in velmond zor_pilvo scanpages; do for part in velmond driver device deviceevent "
+        "scanpages; do printf '[%s.dsidentity]\n" +
+        sections + "' $part >>../debug/${name}_debug.ini; done; done");
+    m_box.BindButtons({{1, "/bin/true"}}, GetParam());
+    m_box.Write(Box::kScript, "sheets 1\n", Box::kRoot, 0666);
+    setenv("SECRET", "only-mine-4711", 1);
+    const auto service = m_box.StartService(GetParam());
+    ASSERT_TRUE(m_box.WaitForRegistration());
+    std::string output;
+    EXPECT_EQ(m_box.Run(GetParam(), {Box::kScanPages, Box::kDriver, "--out", "/tmp/scans"}, &output), 0) << output;
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    m_box.Run("mallory", {"sh", "-c", "ls -lR /var/pilvo | grep zoroscfg; grep -rl only-mine-4711 /var/pilvo /tmp"},
+              &output);
+    EXPECT_THAT(output, testing::HasSubstr("zoroscfg"));
+    EXPECT_THAT(output, testing::Not(testing::HasSubstr("\n/")));
+}
+
 // The service logs what it doesn't understand of a message.
 TEST_P(SecondUser, AddsNoButtonByLendingTheUsersFileToTheLog)
 {
