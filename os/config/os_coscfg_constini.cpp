@@ -20,6 +20,7 @@
 namespace {
 
 constexpr size_t kIniMaxDepth = 16;
+constexpr size_t kIniSize = 1 << 20;
 // Programs of the suite that read the constants of the models they work with.
 constexpr const char* kIniPrograms[] = {"dunmere", "halvik", "qrx"};
 
@@ -136,16 +137,16 @@ private:
 
     void TakeFile(const std::string& path)
     {
-        char* text = nullptr;
-        if (const EOSSTS sts = COsFile::ReadFile(path.c_str(), &text); sts != OS_STS_SUCCESS || !text) {
-            OsLogError("OsFileReadFile failed...%d <%s>", sts, path.c_str());
+        std::string text(kIniSize, '\0');
+        bool own = false;
+        if (OsCfgReadText(path.c_str(), text.data(), text.size(), &own) < 0) {
+            OsLogError("OsFileReadFile failed...%d <%s>", OS_STS_FAIL, path.c_str());
             return;
         }
-        const OsPtr<char> owner(text);
         const std::string prefix = Prefix();
         std::string section;
         char* state = nullptr;
-        for (const char* line = strtok_r(text, "\r\n", &state); line; line = strtok_r(nullptr, "\r\n", &state)) {
+        for (const char* line = strtok_r(text.data(), "\r\n", &state); line; line = strtok_r(nullptr, "\r\n", &state)) {
             const std::string entry = IniTrim(line, 511);
             if (entry.empty() || entry[0] == ';')
                 continue;
@@ -158,6 +159,10 @@ private:
                 continue;
             const std::string key = IniTrim(std::string_view(entry).substr(0, equals), 63);
             const std::string value = IniTrim(std::string_view(entry).substr(equals + 1), 511);
+            if (!own && OsCfgNamesProgram(key)) {
+                OsLogError("%s not trusted (check the file's owner and mode)...<%s>", key.c_str(), path.c_str());
+                continue;
+            }
             if (g_poscfg && !key.empty())
                 g_poscfg->ProfileSet(m_target.c_str(), (prefix + section).c_str(), key.c_str(), Settle(key, value).c_str(),
                                      false);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include <strings.h>
 
@@ -145,6 +146,8 @@ void COsCfgImpl::Load()
         g_poslog->Setup(m_pvalues->m_szLogFilename,
                         g_poslog->GetDebugLevel() | LoadNumber(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG)),
                         Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUGFILTER), nullptr);
+    for (const std::string& setting : std::exchange(m_untrusted, {}))
+        OsLogError("%s", setting.c_str());
     LoadBrand();
     LoadProgram();
     StartManageLogDirectories();
@@ -214,7 +217,8 @@ EOSSTS COsCfgImpl::LoadFile(const char* path, char* data, const char* mode)
                         constants ? OS_PATH_READABLE_FILE_PROTECTED_CONSTINI : OS_PATH_WRITEABLE_FILE_UNPROTECTED_DEBUGINI);
         path = file;
     }
-    const ssize_t length = path ? OsCfgReadText(path, data, sizeof(m_pvalues->m_szFileData)) : -1;
+    bool own = false;
+    const ssize_t length = path ? OsCfgReadText(path, data, sizeof(m_pvalues->m_szFileData), &own) : -1;
     if (length < 0)
         return OS_STS_FILE_NOTFOUND;
     if (length == 0) {
@@ -245,8 +249,12 @@ EOSSTS COsCfgImpl::LoadFile(const char* path, char* data, const char* mode)
             continue;
         *value++ = '\0';
         value += strspn(value, " \t");
-        if (filter.TakesKey(section, line))
+        if (!filter.TakesKey(section, line))
+            continue;
+        if (own || !OsCfgNamesProgram(line))
             SetFromFile(section, line, value);
+        else
+            m_untrusted.push_back(std::string(line) + " not trusted (check the file's owner and mode)...<" + path + ">");
     }
     return OS_STS_SUCCESS;
 }

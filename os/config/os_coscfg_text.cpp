@@ -16,7 +16,7 @@
 
 #include "os/core/os_guards.h"
 #include "os/core/os_process.h"
-#include "os/files/os_sharedpath.h"
+#include "os/files/os_trustedfile.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -92,11 +92,20 @@ bool CfgAwaitProgram(pid_t child, CfgClock::time_point end)
 
 }  // namespace
 
-ssize_t OsCfgReadText(const char* path, char* buffer, size_t size)
+ssize_t OsCfgReadText(const char* path, char* buffer, size_t size, bool* own)
 {
     buffer[0] = 0;
     const OsOpenedFile file = OsPathOpen(path, O_RDONLY);
-    return !file ? -1 : CfgReadUpTo(file.Get(), buffer, size);
+    const ssize_t length = !file ? -1 : CfgReadUpTo(file.Get(), buffer, size);
+    if (own)
+        *own = OsIsOwnFile(file);  // last: others may have written until now
+    return length;
+}
+
+bool OsCfgNamesProgram(std::string_view setting)
+{
+    constexpr std::string_view kNames[] = {"ForceLibcurl", "ForceLibssl", "ForcePlaySound"};
+    return std::ranges::any_of(kNames, [=](std::string_view name) { return OsCfgIsSame(name, setting); });
 }
 
 ssize_t OsCfgReadProgram(const char* const* arguments, char* buffer, size_t size, bool errors, int ms, int unwanted)

@@ -271,4 +271,5 @@ public:
     // The locked files in run folders that are in use: this process's own, and in a log collector its clients' one.
     std::mutex m_mutexLogLocks;
     std::vector<COsFile*> m_logLocks;
+    std::vector<std::string> m_untrusted;  // settings that were left out before there was a log
 };

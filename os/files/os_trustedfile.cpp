@@ -14,11 +14,11 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
-#include "os/files/os_sharedpath.h"
 
 namespace {
 
 constexpr mode_t kTrustedMode = 0644;
+constexpr size_t kTrustedBytes = 4 << 20;  // more than any of them needs
 constexpr char kTrustedButtons[] = ".buttons";
 constexpr char kTrustedEvents[] = ".events";
 
@@ -29,19 +29,29 @@ OsDescriptor TrustedOpen(const char* path, int flags)
 
 bool TrustedIsOwner(uid_t owner)
 {
-    if (owner == 0 || owner == geteuid())
-        return true;
+    return owner == 0 || owner == geteuid();
+}
+
+// For what a root process starts as the logged-in user.
+bool TrustedIsUser(uid_t owner)
+{
     const std::optional<OsUserAccount> user = geteuid() == 0 ? OsFindUserAccount(COsCfg::GetUsername()) : std::nullopt;
     return user && user->user == owner;
 }
 
-// A second name may be a link that somebody made to another file of the owner. A program may be one of the suite's scripts,
-// which are open to everybody until they get their mode: somebody may still hold it open, and rename it.
+// A second name may be a link that somebody made to another file of the owner. A program may be a script of a former
+// version, which was open to everybody until it got its mode: somebody may still hold it open, and rename it.
+bool TrustedIsClosed(const struct stat& status)
+{
+    return S_ISREG(status.st_mode) && status.st_nlink <= 1 && OsPathIsClosed(status.st_mode) &&
+           !(status.st_mode & kOsPathStamp);
+}
+
 bool TrustedIs(const OsDescriptor& file)
 {
     struct stat status;
-    return fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
-           OsPathIsClosed(status.st_mode) && !(status.st_mode & kOsPathStamp) && TrustedIsOwner(status.st_uid);
+    return fstat(file.Get(), &status) == 0 && TrustedIsClosed(status) &&
+           (TrustedIsOwner(status.st_uid) || TrustedIsUser(status.st_uid));
 }
 
 // Everybody can rename an events file, in which a peer's text stands.
@@ -115,6 +125,13 @@ OsDescriptor TrustedOpenToWrite(const char* path)
 
 }  // namespace
 
+bool OsIsOwnFile(const OsOpenedFile& file)
+{
+    struct stat status;
+    return fstat(file.Get(), &status) == 0 && TrustedIsOwner(status.st_uid) && !(status.st_mode & (S_IWGRP | S_IWOTH)) &&
+           (!file.shared || TrustedIsClosed(status));
+}
+
 bool OsIsProgramNamingFile(std::string_view path)
 {
     return OsCfgEndsWith(path, kTrustedButtons) || OsCfgEndsWith(path, kTrustedEvents);
@@ -134,9 +151,9 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
 
     char chunk[4096];
     ssize_t count;
-    while ((count = read(file.Get(), chunk, sizeof chunk)) > 0)
+    while ((count = read(file.Get(), chunk, sizeof chunk)) > 0 && text.size() <= kTrustedBytes)
         text.append(chunk, static_cast<size_t>(count));
-    if (count < 0) {
+    if (count != 0) {
         OsLogError("Read failed...<%s>", path);
         return OS_STS_FAIL;
     }

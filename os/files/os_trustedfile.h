@@ -8,6 +8,11 @@
 #include <string_view>
 
 #include "os/core/os_def.h"
+#include "os/files/os_sharedpath.h"
+
+// Whether only root and the process's own user can have written what stands in the file. This process takes the settings
+// that name a library or a program from no other.
+bool OsIsOwnFile(const OsOpenedFile& file);
 
 bool OsIsProgramNamingFile(std::string_view path);
 

@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
 #include <string>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_user.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -39,6 +42,34 @@ TEST(Load, TakesUnprotectedConstants)
     OsTestInstallation::Write(installation.Var("/test/test/const.ini"), "[dsIdentity]\nForceProbe=9\n");
     const OsTestServices services;
     EXPECT_STREQ(g_poscfg->Get("dsidentity", "ForceProbe"), "9");
+}
+
+// Everybody can write there. What is named here would run as this process's user, so not even the logged-in user names it to
+// root.
+TEST(Load, TakesLibrariesAndProgramsOnlyFromItsOwnUsersFile)
+{
+    const OsTestInstallation installation("UseProtectedConstIni=no\n");
+    setenv("ZOR_USERNAME", "daemon", 1);
+    const std::string path = installation.Var("/test/test/const.ini");
+    const struct {
+        const char* owner;
+        mode_t mode;
+        bool taken;
+    } cases[] = {{"nobody", 0644, false},
+                 {"daemon", 0644, false},
+                 {"root", 0666, false},
+                 {"root", 0664, false},
+                 {"root", 0644, true}};
+    for (const auto& [owner, mode, taken] : cases) {
+        SCOPED_TRACE(std::string(owner) + " " + std::to_string(mode));
+        OsTestInstallation::Write(path, "[dsIdentity]\nForceProbe=9\nforcelibcurl=x\nForceLibssl=x\nForcePlaySound=x\n");
+        ASSERT_EQ(chown(path.c_str(), OsFindUserAccount(owner)->user, 0) | chmod(path.c_str(), mode), 0);
+        const OsTestServices services;
+        EXPECT_STREQ(g_poscfg->Get("dsidentity", "ForceProbe"), "9");
+        for (const char* const tag : {"ForceLibcurl", "ForceLibssl", "ForcePlaySound"})
+            EXPECT_STREQ(g_poscfg->Get("dsidentity", tag), taken ? "x" : "") << tag;
+    }
+    EXPECT_TRUE(installation.IsLogged("ForceLibssl not trusted (check the file's owner and mode)...<" + path + ">"));
 }
 
 // A program's own settings stand beside those of the framework.
