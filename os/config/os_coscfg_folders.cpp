@@ -2,8 +2,11 @@
 // The folders of a process: where it logs, keeps its own files and those that it shares, worked out from what the
 // process is, which module runs and what was handed over to it.
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -15,6 +18,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lastresort.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
@@ -85,6 +89,8 @@ void FolderCreate(const char* folder)
 {
     if (!COsFile::Exists(folder))
         COsFile::Create(folder, COsCfg::GetSecurityAttributesFile());
+    else if (access(folder, R_OK | W_OK | X_OK) != 0 && errno == EACCES)
+        OsLogLastResort(std::string("a data folder can't be used: its owner has closed it...<") + folder + ">");
 }
 
 // What the module's own place tells: <brand>/<model>/lib/<module>.

@@ -43,6 +43,12 @@ TEST_F(Users, EachScansRightAfterTheInstallation)
     for (const char* const user : {"nobody", "daemon", "root", "nobody"})
         EXPECT_TRUE(Scan(user)) << user;
 
+    // What stands in the way is told where everybody can read it.
+    ASSERT_TRUE(Run("nobody", "mv common away; mkdir -m 700 common"));
+    EXPECT_FALSE(Scan("daemon"));
+    EXPECT_NE(OsTestInstallation::Read("/tmp/zor.log").find("closed it...<" + m_installation.Var("/common>")),
+              std::string::npos);
+
     std::filesystem::remove_all(m_installation.Var());
     EXPECT_FALSE(Scan("nobody", "/"));
     EXPECT_NE(OsTestInstallation::Read("/tmp/zor.log").find("can't be made...<" + m_installation.Var() + ">"),
