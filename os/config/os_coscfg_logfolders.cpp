@@ -111,7 +111,7 @@ void COsCfgImpl::ManageLogDirectories(const char* folder, COsThread* thread)
                       OS_FILESHARE_EXCLUSIVE) == OS_STS_FILE_INUSE)
             continue;
         held.Close();
-        COsFile::Delete(folders[index].strPath.c_str(), OS_FILETYPE_FOLDER, true);
+        COsFile::DeleteRun(folders[index].strPath.c_str());
     }
 }
 

@@ -56,7 +56,8 @@ bool LogRunIsInUse(const std::string& folder)
     return lock.Open(path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE, OS_FILESHARE_EXCLUSIVE) != OS_STS_SUCCESS;
 }
 
-void LogDeleteRuns(const std::string& root, int hours, const std::string& own)
+// Each level takes a descriptor, and somebody may have nested thousands.
+void LogDeleteRuns(const std::string& root, int hours, const std::string& own, int levels = 8)
 {
     OsFileInfo entry{};
     for (EOSSTS sts = COsFile::FindFirst((root + "/*").c_str(), &entry); sts == OS_STS_SUCCESS;
@@ -67,10 +68,11 @@ void LogDeleteRuns(const std::string& root, int hours, const std::string& own)
             continue;
         if (!own.empty() && strncasecmp(path.c_str(), own.c_str(), own.size()) == 0)
             continue;
-        if (!name.starts_with("log."))
-            LogDeleteRuns(path, hours, own);
-        else if (!LogRunIsYoung(path, hours) && !LogRunIsInUse(path))
-            COsFile::Delete(path.c_str(), OS_FILETYPE_FOLDER, true);
+        const bool isrun = name.starts_with("log.");
+        if (!isrun && levels > 1)
+            LogDeleteRuns(path, hours, own, levels - 1);
+        else if (isrun && !LogRunIsYoung(path, hours) && !LogRunIsInUse(path))
+            COsFile::DeleteRun(path.c_str());
     }
     COsFile::FindClose(&entry);
 }

@@ -283,6 +283,8 @@ public:
                          bool force = false);
     static EOSSTS DeleteFolderIfEmpty(const char* folder, bool testonly = false);
     static EOSSTS DeleteFolderIfEmptyRecursive(const char* folder, bool testonly = false);
+    // The folder of a run, with its logs or only what is empty in it. OS_STS_FILE_INUSE when something is left.
+    static EOSSTS DeleteRun(const char* folder, bool onlyempty = false);
     static EOSSTS Copy(const char* source, const char* destination, bool keeptimes = false, bool unused = false);
     static EOSSTS CopyDirectory(const char* source, const char* destination, bool recursive,
                                 OsFileCopyDirectoryCallback callback = nullptr, void* context = nullptr,

@@ -105,6 +105,23 @@ EOSSTS FolderRemove(int parent, const char* name, mode_t mode, bool recursive, b
     return OS_STS_FAIL;
 }
 
+// Everything in the folder of a run, or only its empty folders; then the folder itself, unless something is left. Somebody
+// may have nested thousands of folders there, each of which would take a descriptor: what lies deeper than a run's own files
+// stays.
+bool FolderRemoveRun(int parent, const char* name, bool onlyempty, int levels = 8)
+{
+    {
+        FolderEntries entries(parent, name);
+        mode_t mode;
+        while (const char* child = entries ? entries.Next(mode) : nullptr)
+            if (S_ISDIR(mode) && levels > 1)
+                FolderRemoveRun(entries.Descriptor(), child, onlyempty, levels - 1);
+            else if (!S_ISDIR(mode) && !onlyempty)
+                unlinkat(entries.Descriptor(), child, 0);
+    }
+    return unlinkat(parent, name, AT_REMOVEDIR) == 0;
+}
+
 // True for a tree of nothing but folders.
 bool FolderHoldsNoFiles(int parent, const char* name, bool follow)
 {
@@ -443,23 +460,21 @@ EOSSTS COsFile::DeleteFolderIfEmpty(const char* folder, bool testonly)
     return testonly ? OS_STS_SUCCESS : Delete(path.c_str(), OS_FILETYPE_FOLDER, true);
 }
 
-EOSSTS COsFile::DeleteFolderIfEmptyRecursive(const char* folder, bool testonly)
+EOSSTS COsFile::DeleteRun(const char* folder, bool onlyempty)
 {
     if (!folder || !Exists(folder))
         return OS_STS_SUCCESS;
     const std::string path = FolderWithoutSlashes(folder);
-    bool kept = FolderIsProtected(path);
-    if (!kept) {
-        FolderEntries entries(AT_FDCWD, path.c_str());
-        mode_t mode;
-        while (const char* name = entries ? entries.Next(mode) : nullptr)
-            if (!S_ISDIR(mode) || !OsFileIsOneName(path.c_str(), name) ||
-                DeleteFolderIfEmptyRecursive((path + "/" + name).c_str(), testonly) != OS_STS_SUCCESS)
-                kept = true;
-    }
-    if (!kept)
-        DeleteFolderIfEmpty(path.c_str(), testonly);
-    return kept || Exists(path.c_str()) ? OS_STS_FILE_INUSE : OS_STS_SUCCESS;
+    const OsPathEnd end(path.c_str(), OS_PATHFLAG_ITSELF);
+    const bool deleted = !FolderIsProtected(path) && end && FolderRemoveRun(end.Folder(), end.Name(), onlyempty);
+    return deleted ? OS_STS_SUCCESS : OS_STS_FILE_INUSE;
+}
+
+EOSSTS COsFile::DeleteFolderIfEmptyRecursive(const char* folder, bool testonly)
+{
+    if (testonly)
+        return folder && Exists(folder) ? OS_STS_FILE_INUSE : OS_STS_SUCCESS;
+    return DeleteRun(folder, /*onlyempty=*/true);
 }
 
 EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes, bool unused)

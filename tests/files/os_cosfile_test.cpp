@@ -375,6 +375,17 @@ TEST_F(OsFile, DeletesEmptyFolders)
         EXPECT_EQ(COsFile::DeleteFolderIfEmpty(refused, true), OS_STS_FILE_ACCESSDENIED) << refused;
 }
 
+// Somebody may have nested thousands.
+TEST_F(OsFile, DeletesARunOnlyAsDeepAsRunsGo)
+{
+    std::string folder = "run";
+    for (int level = 1; level <= 10; ++level, folder += "/sub")
+        Make(folder + "/file");
+    EXPECT_EQ(COsFile::DeleteRun(Path("run").c_str()), OS_STS_FILE_INUSE);
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(Path("run")), {}), 9 + 2);
+    EXPECT_EQ(COsFile::DeleteRun(Path("run/sub/sub").c_str()), OS_STS_SUCCESS);
+}
+
 TEST_F(OsFile, CopiesFiles)
 {
     const std::string source = Make("source", std::string(700'000, 's'));
