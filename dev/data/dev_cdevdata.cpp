@@ -12,6 +12,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -55,7 +56,7 @@ std::string DevDataRead(const std::string& path)
 {
     char* text = nullptr;
     size_t length = 0;
-    COsFile::ReadFile(path.c_str(), &text, true, 0, &length);
+    OsReadSharedText(path.c_str(), &text, /*quiet=*/true, 0, &length);
     const OsPtr<char> owner(text);
     return text ? std::string(text, length) : std::string();
 }

@@ -13,7 +13,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/files/os_cosfile.h"
+#include "os/files/os_sharedtext.h"
 #include "os/usb/os_cosusb.h"
 #include "os/xml/os_cosxml.h"
 
@@ -60,7 +60,7 @@ bool FindIsRegistered(const std::string& key)
     char path[512] = "";
     COsCfg::GetPath(path, sizeof path, OS_PATH_WRITEABLE_FILE_DRVLET_DRVLETSTXT);
     char* read = nullptr;
-    if (!COsFile::Exists(path) || COsFile::ReadFile(path, &read) != OS_STS_SUCCESS)
+    if (!COsFile::Exists(path) || OsReadSharedText(path, &read, /*quiet=*/false) != OS_STS_SUCCESS)
         return false;
     const OsPtr<char> file(read);
     constexpr const char* kEnd = "</about>";

@@ -150,10 +150,15 @@ bool OsIniCache::Load(OsIniFile& profile)
     if (access(profile.strFile.c_str(), W_OK) != 0)
         Say(OS_LOG_DEBUG, "profile opened readonly...", profile.strFile);
 
+    constexpr size_t kLargest = 4 << 20;
     std::string text;
     char part[8192];
     ssize_t count;
     while ((count = read(file.Get(), part, sizeof(part))) != 0) {
+        if (text.size() > kLargest) {
+            Say(OS_LOG_ERROR, "profile is too large to be read...", profile.strFile);
+            return false;
+        }
         if (count < 0 && errno != EINTR)
             return false;
         if (count > 0)

@@ -18,6 +18,7 @@
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {
@@ -653,7 +654,7 @@ bool COsCfg::UseLegacyButtons(const char* modeldirectory)
         return true;
     char* text = nullptr;
     size_t length = 0;
-    if (COsFile::ReadFile(path, &text, true, 0, &length, -1) != OS_STS_SUCCESS || !text)
+    if (OsReadSharedText(path, &text, /*quiet=*/true, 0, &length) != OS_STS_SUCCESS || !text)
         return true;
     const OsPtr<char> owner(text);
     return !strstr(text, "<button>true</button>");

@@ -165,7 +165,20 @@ EOSSTS COsFile::ReadFile(const char* path, char* buffer, bool quiet, size_t leng
 EOSSTS COsFile::ReadFile(const char* path, char** buffer, bool quiet, size_t length, size_t* count, int locktimeout,
                          EOSFILEREDIRECTION redirection)
 {
-    return WholeRead(path, buffer, quiet, length, count, locktimeout, redirection, /*largest=*/SIZE_MAX);
+    // Who needs a closer limit for what everybody can write finds it in os_sharedtext.h.
+    constexpr size_t kLargestShared = 256 << 20;
+    const size_t largest = path && OsPathIsShared(path) ? kLargestShared : SIZE_MAX;
+    return WholeRead(path, buffer, quiet, length, count, locktimeout, redirection, largest);
+}
+
+EOSSTS OsReadLimited(const char* path, size_t largest, std::string& bytes)
+{
+    char* text = nullptr;
+    size_t count = 0;
+    const EOSSTS read = WholeRead(path, &text, /*quiet=*/false, 0, &count, -1, OS_FILEREDIRECTION_KEEP, largest);
+    const OsPtr<char> owner(text);
+    bytes.assign(text ? text : "", count);
+    return read;
 }
 
 EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length, size_t* count, int locktimeout,

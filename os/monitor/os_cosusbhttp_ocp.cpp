@@ -9,6 +9,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
+#include "os/files/os_sharedtext.h"
 #include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosusbhttpimpl.h"
 
@@ -85,13 +86,12 @@ std::string PanelUri(std::string_view text)
 // Empty when the user can't read the file: he chooses its path, and the scanner that gets it.
 std::string PanelImage(const std::string& path)
 {
-    char* bytes = nullptr;
-    size_t size = 0;
+    constexpr size_t kLargestImage = 1 << 20;
+    std::string bytes;
     const OsWithUsersRights user;
-    if (path.empty() || COsFile::ReadFile(path.c_str(), &bytes, /*quiet=*/true, 0, &size) != OS_STS_SUCCESS)
+    if (path.empty() || OsReadLimited(path.c_str(), kLargestImage, bytes) != OS_STS_SUCCESS)
         return "";
-    const OsPtr<char> owner(bytes);
-    return PanelEncode({bytes, size}, [](void* to, int room, int* length, const void* from, int count) {
+    return PanelEncode(bytes, [](void* to, int room, int* length, const void* from, int count) {
         return COsMem::ConvertToBase64(to, room, length, from, count, /*url=*/true);
     });
 }

@@ -233,7 +233,10 @@ TEST_P(SecondUser, LeadsNowhereByALinkInThePlaceOfTheLists)
 
 TEST_P(SecondUser, NeitherSwellsNorHoldsTheService)
 {
-    Mallory("mkfifo filters/zor_pilvo.filter; truncate -s 8G filters/pcid.txt filters/x.filter; touch ../pnp.list");
+    m_box.BindButtons({{1, "/bin/true"}}, GetParam());
+    Mallory(
+        "mkfifo filters/zor_pilvo.filter; truncate -s 8G filters/pcid.txt filters/x.filter; touch ../pnp.list\n"
+        "mkdir avatars; truncate -s 400M avatars/anna.png");
     const auto holder = m_box.Start("mallory", {"python3", "-uc", R"(
 import fcntl, sys
 file = open("/var/pilvo/common/pnp.list", "r+")
@@ -251,6 +254,9 @@ sys.stdin.read())"});
         return count;
     };
     EXPECT_FALSE(OsTestWaitUntil([&] { return reloads() > 3; }, 3000));
+    Mallory("rm -f filters/zor_pilvo.filter; echo >filters/zor_pilvo.filter");
+    EXPECT_TRUE(m_box.WaitForRegistration());
+    EXPECT_TRUE(m_box.WaitForLog("too large to be read...</var/pilvo/common/velmond/avatars/anna.png>"));
     const std::string facts = m_box.Read("/proc/" + std::to_string(service->Pid()) + "/status");
     EXPECT_LT(atoi(facts.c_str() + facts.find("VmHWM:") + strlen("VmHWM:")), 1 << 20) << "KB";
     EXPECT_EQ(service->Stop(SIGTERM), 0);
