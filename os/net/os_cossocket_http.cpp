@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr size_t kHttpResponseBytes = 2 * 1024 * 1024;  // with the zero that ends it
+constexpr size_t kHttpMostBytes = 2 * 1024 * 1024 - 1;  // of a response
 constexpr unsigned kHttpShortestTimeoutMs = 5000;
 constexpr int kHttpBusyLooks = 100;
 constexpr long kHttpMostRedirections = 30;  // each may keep a descriptor until the request ends
@@ -162,10 +162,9 @@ public:
         Set(CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));  // else it wouldn't be sent again
     }
 
-    void ReceiveInto(std::span<char> room)
+    void Receive()
     {
         OsLogDebug("receiving data...");
-        m_room = room;
         Set(CURLOPT_WRITEFUNCTION, WriteCallbackLaunchpad);
         Set(CURLOPT_WRITEDATA, this);
     }
@@ -190,7 +189,7 @@ public:
         return result == CURLE_OK && !m_gate.IsAbandoned();
     }
 
-    size_t Received() const { return m_received; }
+    const std::string& Received() const { return m_received; }
 
 private:
     template <class Value>
@@ -223,12 +222,17 @@ private:
     }
 
     // Less than was offered ends the transfer.
-    size_t WriteCallback(std::span<const char> data)
+    size_t WriteCallback(std::string_view data)
     {
-        const size_t count = std::min(data.size(), m_room.size() - m_received);
-        std::copy_n(data.begin(), count, m_room.begin() + m_received);
-        m_received += count;
-        return count;
+        try {
+            if (data.size() <= kHttpMostBytes - m_received.size()) {
+                m_received += data;
+                return data.size();
+            }
+        } catch (const std::bad_alloc&) {
+            OsLogError("OsMemAlloc failed...");
+        }
+        return 0;
     }
 
     static size_t WriteCallbackLaunchpad(char* data, size_t size, size_t count, void* transfer)
@@ -251,8 +255,7 @@ private:
     curl_slist* m_headers = nullptr;
     const bool m_needstls = COsCfg::TlsSecurityLevel() == kOsTlsRequired;
     std::set<std::string> m_own;  // addresses of the server that was asked
-    std::span<char> m_room;
-    size_t m_received = 0;
+    std::string m_received;
 };
 
 struct HttpExchange {
@@ -271,11 +274,6 @@ struct HttpExchange {
         std::shared_ptr<HttpLibrary> library;
         if (const EOSSTS status = HttpLoadLibrary(library))
             return status;
-        // Whole pages: they cost nothing until the response fills them, also during a long poll.
-        if (wantsResponse && !(response = OsPtr<char>(OS_HERE.Alloc(kHttpResponseBytes, OS_LOG_MEMORYVIRTUAL)))) {
-            OsLogError("OsMemAlloc failed...<%s>", COsString::StrRedactUrl(url));
-            return OS_STS_FAIL;
-        }
         const SocketNoSigpipe quiet;
         HttpTransfer transfer(*library, gate);
         if (!transfer) {
@@ -285,11 +283,19 @@ struct HttpExchange {
         transfer.Address(url, timeout);
         if (!body.empty())
             transfer.Send(body);
-        if (response)
-            transfer.ReceiveInto({response.get(), kHttpResponseBytes - 1});
+        if (wantsResponse)
+            transfer.Receive();
         if (!transfer.Perform(HttpFindMethod(method), httpStatus))
             return OS_STS_FAIL;
-        responseSize = transfer.Received();
+        if (!wantsResponse)
+            return OS_STS_SUCCESS;
+        responseSize = transfer.Received().size();
+        response = OsPtr<char>(OsAlloc(responseSize + 1));
+        if (!response) {
+            OsLogError("OsMemAlloc failed...<%s>", COsString::StrRedactUrl(url));
+            return OS_STS_FAIL;
+        }
+        transfer.Received().copy(response.get(), responseSize);
         return OS_STS_SUCCESS;
     }
 };
