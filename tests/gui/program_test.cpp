@@ -45,6 +45,19 @@ TEST_F(Channel, FailsToBeginWithoutAWorkingProgram)
     EXPECT_EQ(Status("resourcebegin"), "success");  // the scanner was given back
 }
 
+// They are files then, below the log folder of an application that may have a long name.
+TEST_F(Channel, FindsItsChannelsInSharedMemory)
+{
+    OsTestInstallation::Write(installation.Opt("/common/const.ini"), "SocketType=5\n");
+    ASSERT_EQ(Status("interfaceopen", "<callername>" + std::string(60, 'a') + "</callername>"), "success");
+    ASSERT_EQ(Status("sessionbegin"), "success");
+    window.Begin("exit");  // the simulated program itself speaks TCP only
+    for (const char* const name : {"drv2gui", "gui2drv"}) {
+        const std::string files = Element(Element(window.Sockets(), name), "port");
+        EXPECT_GT(files.size(), 256u) << files;
+    }
+}
+
 TEST_F(Channel, LeavesNothingBehindHoweverItEnds)
 {
     std::thread([] {}).join();  // a sanitizer starts its own with the first one

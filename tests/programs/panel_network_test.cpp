@@ -73,6 +73,23 @@ TEST_F(Panel, PairsByThePanelsCodeWithNobodyInBetween)
     EXPECT_THAT(proxy.Output(), testing::Not(testing::HasSubstr("HTTP/1")));
 }
 
+// As with a new lease.
+TEST_F(Panel, AScannerIsFoundAtItsNewAddress)
+{
+    StartScanner({"--net", kAddress});
+    Announce();
+    const Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    ASSERT_TRUE(WaitForText(kPnpList, "<ipv4><![CDATA[" + kAddress));
+
+    m_announcement.pop_front();
+    const OsTestCommand address({"avahi-publish", "-a", "-R", "scan1.local", "127.3.4.6"});
+    StartScanner({"--net", "127.3.4.6"});
+    EXPECT_TRUE(WaitForText(kPnpList, "<ipv4><![CDATA[127.3.4.6"));
+    std::string output;
+    EXPECT_EQ(Run(kUser, {kScanPages, kDriver, "--out", "/tmp/scans"}, &output), 0) << output;
+}
+
 TEST_F(Panel, AScanGoesOnWhileTheServiceStartsAfresh)
 {
     std::string sheets = "paper 2400 3000\n";
