@@ -237,11 +237,16 @@ bool CProjectInstaller::RemoveFiles()
     return !COsFile::Exists(installed.c_str());
 }
 
-// ---- The login script ----
+// ---- The login script, and the desktops' entry: the display managers of most desktops run no login shell ----
 
 std::string CProjectInstaller::DesktopScriptLinux()
 {
     return "/etc/profile.d/" + GetScannerServiceName() + ".sh";
+}
+
+std::string CProjectInstaller::DesktopEntryLinux()
+{
+    return "/etc/xdg/autostart/" + GetScannerServiceName() + ".desktop";
 }
 
 bool CProjectInstaller::DesktopExistsLinux()
@@ -254,34 +259,52 @@ bool CProjectInstaller::DesktopExistsLinux()
 bool CProjectInstaller::DesktopAddLinux()
 {
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
+    // In a session of its own: what is typed at the shell's prompt, and the shell's end, don't reach it.
     const std::string script =
         "# runs velmond in desktop mode when user logs in\n"
         "if [ -f \"" +
         program +
         "\" ]; then\n"
-        "\tsh -c \"" +
+        "\tsh -c \"setsid " +
         program +
         " -d > /dev/null 2>&1 &\"\n"
         "fi\n";
-    OsLogDebug("create desktop script file (%s)", DesktopScriptLinux().c_str());
-    const int error = InstallerPutFile(DesktopScriptLinux(), script, kInstalledScriptMode);
-    if (error != 0)
-        OsLogError("***unable to create script file (%d)***", error);
-    return error == 0;
+    const std::string entry =
+        "[Desktop Entry]\n"
+        "Type=Application\n"
+        "Name=Scanner buttons\n"
+        "TryExec=" +
+        program +
+        "\n"
+        "Exec=" +
+        program +
+        " -d\n"
+        "NoDisplay=true\n";
+    InstallerMakeFolder(fs::path(DesktopEntryLinux()).parent_path());
+    for (const auto& [path, content] : {std::pair{DesktopScriptLinux(), script}, {DesktopEntryLinux(), entry}}) {
+        OsLogDebug("create desktop script file (%s)", path.c_str());
+        if (const int error = InstallerPutFile(path, content, kInstalledScriptMode)) {
+            OsLogError("***unable to create script file (%d)***", error);
+            return false;
+        }
+    }
+    return true;
 }
 
 bool CProjectInstaller::DesktopRemoveLinux()
 {
-    if (!DesktopExistsLinux()) {
-        OsLogDebug("script was previously removed");
-        return true;
+    bool removed = true;
+    for (const std::string& path : {DesktopScriptLinux(), DesktopEntryLinux()}) {
+        if (unlink(path.c_str()) == 0) {
+            OsLogDebug("desktop script was removed");
+        } else if (errno == ENOENT) {
+            OsLogDebug("script was previously removed");
+        } else {
+            OsLogError("could not remove script");
+            removed = false;
+        }
     }
-    if (unlink(DesktopScriptLinux().c_str()) != 0) {
-        OsLogError("could not remove script");
-        return false;
-    }
-    OsLogDebug("desktop script was removed");
-    return true;
+    return removed;
 }
 
 bool CProjectInstaller::DesktopRunLinux()

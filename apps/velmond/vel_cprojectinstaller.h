@@ -1,6 +1,6 @@
 #pragma once
-// The service installs itself: it copies its folder into the installation, and writes a login script that starts it for
-// every user. There is no system service; to start it is to run that script.
+// The service installs itself: it copies its folder into the installation, and writes a login script and a desktop
+// entry that start it for every user. There is no system service; to start it is to run that script.
 
 #include <string>
 
@@ -18,6 +18,7 @@ private:
     static bool RemoveFiles();
 
     static std::string DesktopScriptLinux();
+    static std::string DesktopEntryLinux();
     static bool DesktopExistsLinux();
     static bool DesktopAddLinux();
     static bool DesktopRemoveLinux();

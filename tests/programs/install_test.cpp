@@ -22,10 +22,13 @@ protected:
         return Run(user, {"sh", "-c", "umask 0; cd " + kSource + " && exec ./velmond " + options});
     }
 
-    static std::string LoginScript()
+    static std::string LoginScript() { return Starter("/etc/profile.d", "scanner.sh"); }
+    static std::string DesktopEntry() { return Starter("/etc/xdg/autostart", "scanner.desktop"); }
+    static std::string Starter(const std::string& folder, const std::string& ending)
     {
-        for (const auto& file : fs::directory_iterator("/etc/profile.d"))
-            if (file.path().string().ends_with("scanner.sh"))
+        std::error_code missing;
+        for (const auto& file : fs::directory_iterator(folder, missing))
+            if (file.path().string().ends_with(ending))
                 return file.path();
         return "";
     }
@@ -43,8 +46,8 @@ TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
     ASSERT_EQ(Setup("-i"), 0);
     EXPECT_TRUE(ComesOnline());
     EXPECT_TRUE(fs::is_empty(kFolder + "notes"));
-    for (const std::string& path :
-         {LoginScript(), kFolder, kService, kFolder + "device.so", kFolder + "notes", kFolder + "readme.txt"}) {
+    for (const std::string& path : {LoginScript(), DesktopEntry(), kFolder, kService, kFolder + "device.so",
+                                    kFolder + "notes", kFolder + "readme.txt"}) {
         EXPECT_EQ(OwnerOf(path), 0u) << path;
         EXPECT_EQ(fs::status(path).permissions() & (fs::perms::group_write | fs::perms::others_write), fs::perms::none)
             << path;
@@ -59,6 +62,11 @@ TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
     EXPECT_EQ(Setup("-ox"), 0);
     EXPECT_THAT(Find(kService), testing::IsEmpty());
     EXPECT_EQ(Run(kUser, {"sh", "-l", "-c", "true"}), 0);
+    EXPECT_TRUE(ComesOnline());
+
+    // Each desktop does that with the entry.
+    EXPECT_EQ(Setup("-ox"), 0);
+    EXPECT_EQ(Run(kUser, {"sh", "-c", "$(sed -n 's/^Exec=//p' " + DesktopEntry() + ") &"}), 0);
     EXPECT_TRUE(ComesOnline());
 }
 
@@ -141,7 +149,7 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 
     EXPECT_EQ(Setup("-uf"), 0);
     EXPECT_EQ(service->Wait(), 0);
-    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(kFolder));
+    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(DesktopEntry()) || fs::exists(kFolder));
 
     fs::remove_all("/opt/pilvo/zor_pilvo");
     ASSERT_EQ(Setup("-oi"), 0);
