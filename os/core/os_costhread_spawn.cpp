@@ -124,6 +124,12 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
         SpawnSetVariable(variables, "HOME", account->home);
         SpawnSetVariable(variables, "USER", COsCfg::GetUsername());
         SpawnSetVariable(variables, "LOGNAME", COsCfg::GetUsername());
+        // Where his desktop's services are reached.
+        const std::string runtime = "/run/user/" + std::to_string(account->user);
+        if (access(runtime.c_str(), F_OK) == 0)
+            SpawnSetVariable(variables, "XDG_RUNTIME_DIR", runtime);
+        if (access((runtime + "/bus").c_str(), F_OK) == 0)
+            SpawnSetVariable(variables, "DBUS_SESSION_BUS_ADDRESS", "unix:path=" + runtime + "/bus");
     }
     if (pipes && !OpenPipes()) {
         OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), program);
