@@ -49,6 +49,19 @@ bool DesktopIsAdmitted()
     return *unchecked || CBackgroundProcess::IsActiveUser();
 }
 
+// What a window needs, and so the programs that buttons start.
+bool DesktopHasDisplay()
+{
+    char display[512] = "";
+    for (const char* const variable : {"DISPLAY", "WAYLAND_DISPLAY"})
+        if (!*display)
+            COsCfg::GetEnv(variable, "", sizeof display, display);
+    return *display;
+}
+
+// Each is a byte of the instance's lock file.
+enum : uint64_t { kInstanceRuns, kInstanceHasDisplay };
+
 // OS_STS_BUSY when another process is this user's instance.
 EOSSTS DesktopClaim(VelInstance& instance)
 {
@@ -56,16 +69,39 @@ EOSSTS DesktopClaim(VelInstance& instance)
     const std::string lock = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND) + "/" + name + ".lock";
     if (instance.lock.Open(lock.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
             OS_STS_SUCCESS &&
-        instance.lock.Lock(0, 1, 0) == OS_STS_BUSY)
+        instance.lock.Lock(kInstanceRuns, 1, 0) == OS_STS_BUSY)
         return OS_STS_BUSY;
     if (instance.event.EventOpen(name.c_str(), /*a_blReportMissing=*/false) == OS_STS_SUCCESS)
         return OS_STS_BUSY;
     const EOSSTS status =
         instance.event.EventCreate(name.c_str(), nullptr, /*a_blFresh=*/false, /*a_blReportMissing=*/false);
-    if (status == OS_STS_SUCCESS)
-        return status;
-    OsLogError("EventCreate failed...%d", status);
-    return OS_STS_FAIL;
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("EventCreate failed...%d", status);
+        return OS_STS_FAIL;
+    }
+    if (instance.lock.IsOpen() && DesktopHasDisplay())
+        instance.lock.Lock(kInstanceHasDisplay, 1, 0);
+    return OS_STS_SUCCESS;
+}
+
+// An instance that was started before there was a display, by a login shell, gives way to one that has it.
+bool DesktopReplace(VelInstance& instance)
+{
+    constexpr int kLookMs = 50;
+    if (!DesktopHasDisplay() || !instance.lock.IsOpen() || instance.lock.TestLock(kInstanceHasDisplay, 1) != OS_STS_SUCCESS)
+        return false;
+    OsLogDebug("the other instance has no display, so take its place");
+    if (!CInterProcess::Send(VEL_IPCMODE_DESKTOP, VEL_IPCDESTINATION_SPECIFICUSER, VEL_IPCACTION_STOP,
+                             CVelmond::GetUsername()))
+        return false;
+    for (int waited = 0; waited < 2 * kDesktopPatienceSeconds * 1000; waited += kLookMs) {
+        if (instance.lock.TestLock(kInstanceRuns, 1) == OS_STS_SUCCESS)
+            return true;
+        if (DesktopAwaitSignal(kLookMs))
+            return false;
+    }
+    OsLogError("the other instance doesn't end");
+    return false;
 }
 
 }  // namespace
@@ -104,7 +140,11 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
         return kAppUnsupported;
     }
     auto instance = std::make_unique<VelInstance>();
-    const EOSSTS claimed = DesktopClaim(*instance);
+    EOSSTS claimed = DesktopClaim(*instance);
+    if (claimed == OS_STS_BUSY && DesktopReplace(*instance)) {
+        instance = std::make_unique<VelInstance>();
+        claimed = DesktopClaim(*instance);
+    }
     if (claimed == OS_STS_BUSY) {
         OsLogDebug("Desktop mode already running for: %s", user);
         return kAppSuccess;
