@@ -44,6 +44,21 @@ std::string UsersNameIn(const std::string& line, bool withuid)
     return name;
 }
 
+// Whoever has logged out may have left programs behind, or let some run without a login: they stay in the lists. Where
+// nobody knows, he counts.
+bool UsersIsLoggedIn(const std::string& name)
+{
+    char state[256];
+    const char* const shell[] = {"/bin/sh", "-c", "loginctl --no-ask-password --property=State show-user -- \"$0\"",
+                                 name.c_str(), nullptr};
+    OsCfgReadProgram(shell, state, sizeof state, /*errors=*/false, kUsersAnswerMs, CDesktopMode::SignalDescriptor());
+    const std::string_view answer = OsCfgTrim(state);
+    if (answer != "State=closing" && answer != "State=lingering")
+        return true;
+    UsersTrace("has logged out: <%s> %s", name.c_str(), state);
+    return false;
+}
+
 // The command prints its lines sorted, so that those of one user stand together.
 void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
 {
@@ -67,6 +82,8 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
             UsersTrace("already saw user: <%s>", name.c_str());
             continue;
         }
+        if (!UsersIsLoggedIn(name))
+            continue;
         UsersTrace("Active user: %s", name.c_str());
         ++users.count;
         if (users.wanted ? name == users.wanted : users.found.empty())
@@ -95,9 +112,13 @@ bool CBackgroundProcess::IsActiveUser()
     return !GetActiveUser("", CVelmond::GetUsername()).empty();
 }
 
+// Without one no button does anything. An instance of a user's own is his, whoever else is logged in by now.
 void CBackgroundProcess::SendCurrentUser()
 {
-    if (const std::string user = GetActiveUser("userchanged: ", nullptr); !user.empty())
+    std::string user = GetActiveUser("userchanged: ", nullptr);
+    if (user.empty() && m_loadtype == VEL_LOADTYPE_DESKTOPUSER)
+        user = CVelmond::GetUsername();
+    if (!user.empty())
         UserChanged(true, user);
 }
 

@@ -143,6 +143,17 @@ TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
     Script("loginctl", "printf ' UID USER LINGER\\n 116 gdm no\\n1000 anna no\\n\\n2 users listed.\\n'");
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     EXPECT_EQ(StartService()->Stop(SIGTERM), 0);
+
+    // Somebody has logged out, and his terminals are still listed.
+    Login(kUser);
+    Login(other);
+    for (const std::string state : {"closing", "lingering", "online"}) {
+        Script("loginctl", "for name; do :; done; [ $name = anna ] && echo State=active || echo State=" + state);
+        if (state == "online")
+            EXPECT_EQ(Run(kUser, {kService, "-d"}), kRefused);
+        else
+            EXPECT_EQ(StartService()->Stop(SIGTERM), 0) << state;
+    }
 }
 
 TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
