@@ -277,7 +277,8 @@ void OsTestSandbox::Write(const std::string& path, const std::string& text, cons
 {
     const passwd* const account = getpwnam(owner.c_str());
     fs::create_directories(fs::path(path).parent_path());
-    FILE* const file = fopen(path.c_str(), "we");
+    // Where the system protects /tmp, root may not create what is somebody else's file already.
+    FILE* const file = fopen(path.c_str(), fs::exists(path) && truncate(path.c_str(), 0) == 0 ? "r+e" : "we");
     ASSERT_TRUE(account && file) << owner << " " << path;
     EXPECT_EQ(fchown(fileno(file), account->pw_uid, account->pw_gid) | fchmod(fileno(file), mode), 0);
     fwrite(text.data(), 1, text.size(), file);
