@@ -39,10 +39,11 @@ void CBackgroundProcess::SetInstanceEvent(std::unique_ptr<VelInstance> instance)
     m_instance = std::move(instance);
 }
 
-int CBackgroundProcess::Start(EINTERFACELOADTYPE type)
+int CBackgroundProcess::Start(EINTERFACELOADTYPE type, bool interrupts)
 {
     VelSay("Background starting: %s", AppWordOf(kWorkerLoadTypes, type));
     m_loadtype = type;
+    m_interrupts = interrupts;
     SetStartingActionAndIpc();
     m_busy = true;
     const std::string name = "CBackgroundProcess::Start(" + std::to_string(type) + ")";
@@ -111,6 +112,13 @@ EACTIONTYPE CBackgroundProcess::ActionTake()
     return action;
 }
 
+// The library is only to be loaded afresh.
+bool CBackgroundProcess::ActionIsRestart()
+{
+    const std::lock_guard lock(m_lock);
+    return !m_quit && !m_actions.empty() && m_actions.front() == VEL_ACTIONTYPE_START;
+}
+
 void CBackgroundProcess::InterProcessCommandLaunchpad(void* worker, EINTERPROCESSACTION action, const char* text)
 {
     static_cast<CBackgroundProcess*>(worker)->InterProcessCommand(action, text);
@@ -146,9 +154,11 @@ void CBackgroundProcess::bw_DoWork()
         VelSayDebug("action: %s", AppWordOf(kWorkerActions, action));
         if (action != VEL_ACTIONTYPE_START) {
             InterfaceUnload();
-        } else if (!DoInterfaceLoad(m_loadtype, /*senduser=*/true)) {
+            if (!ActionIsRestart())
+                LeaveTurn();
+        } else if (AwaitTurn() && !DoInterfaceLoad(m_loadtype, /*senduser=*/true)) {
             OsLogDebug("bw_DoWork DoInterfaceLoad failed - end of worker");
-            return;
+            return LeaveTurn();
         }
         VelSayDebug("action complete");
     }

@@ -1,6 +1,9 @@
 #pragma once
 // The service's worker: one thread that takes actions from a queue. "start" loads the library `device` from the program's
 // folder and lets it watch the scanners, "pause" unloads it, "stop" ends the worker and with it the process.
+//
+// The lists that the library writes exist once, and it deletes them when it ends. So one worker at a time has its turn on
+// this computer, whoever's it is; the others wait, also one that an instance in the foreground has interrupted.
 
 #include <atomic>
 #include <condition_variable>
@@ -49,8 +52,9 @@ public:
     CBackgroundProcess(const CBackgroundProcess&) = delete;
     CBackgroundProcess& operator=(const CBackgroundProcess&) = delete;
 
-    int Start(EINTERFACELOADTYPE type);  // once
-    bool Stop(int ms = -1);              // and waits for the worker; false when it takes longer
+    // Once. One that interrupts has its turn before the user's own service, which then goes on as soon as this one ends.
+    int Start(EINTERFACELOADTYPE type, bool interrupts = false);
+    bool Stop(int ms = -1);  // and waits for the worker; false when it takes longer
     bool IsBusy() const { return m_busy; }
     void SetInstanceEvent(std::unique_ptr<VelInstance> instance);  // kept until the worker ends
 
@@ -64,11 +68,18 @@ private:
     void ActionAdd(EACTIONTYPE action);
     void ActionAddReload();
     EACTIONTYPE ActionTake();
+    bool ActionIsRestart();
     static void InterProcessCommandLaunchpad(void* worker, EINTERPROCESSACTION action, const char* text);
     void InterProcessCommand(EINTERPROCESSACTION action, const char* text);
     static void* bw_DoWorkLaunchpad(void* thread);
     void bw_DoWork();
     void bw_RunWorkerCompleted();
+
+    // ---- vel_cbackgroundprocess_turn.cpp ----
+
+    bool TakeTurn();
+    bool AwaitTurn();  // false when another action comes first
+    void LeaveTurn();
 
     // ---- vel_cbackgroundprocess_library.cpp ----
 
@@ -96,6 +107,8 @@ private:
 
     std::atomic<bool> m_busy = false;
     EINTERFACELOADTYPE m_loadtype = VEL_LOADTYPE_GETSTATUS;
+    bool m_interrupts = false;
+    COsFile m_turn;  // locked from before the library is loaded until it is unloaded
     std::unique_ptr<VelInstance> m_instance;
     CInterProcess m_messages;
 

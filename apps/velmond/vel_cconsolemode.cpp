@@ -18,7 +18,7 @@ void CConsoleMode::Run(EINTERFACELOADTYPE type)
     VelSay("enter 'q' to quit");
 
     CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
-    worker.Start(type);
+    worker.Start(type, /*interrupts=*/true);
     std::string line;
     do {
         fputs("vel>>> ", stdout);

@@ -20,6 +20,11 @@ constexpr AppWord<EINTERPROCESSACTION> kIpcActions[] = {
     {VEL_IPCACTION_STOP, "stop"},
 };
 
+std::string IpcFile(EINTERPROCESSMODE mode)
+{
+    return CInterProcess::GetFolder() + "/" + AppWordOf(kIpcModes, mode) + ".xml";
+}
+
 std::string IpcLine(const std::string& element, const std::string& text)
 {
     return "\t<" + element + ">" + text + "</" + element + ">\r\n";
@@ -27,10 +32,9 @@ std::string IpcLine(const std::string& element, const std::string& text)
 
 }  // namespace
 
-// The same for every user, also where each has folders of his own.
-std::string CInterProcess::GetFile(EINTERPROCESSMODE mode)
+std::string CInterProcess::GetFolder()
 {
-    return OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY) + "/common/velmond/" + AppWordOf(kIpcModes, mode) + ".xml";
+    return OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY) + "/common/velmond";
 }
 
 bool CInterProcess::Send(EINTERPROCESSMODE mode, EINTERPROCESSDESTINATION destination, EINTERPROCESSACTION action,
@@ -46,7 +50,7 @@ bool CInterProcess::Send(EINTERPROCESSMODE mode, EINTERPROCESSDESTINATION destin
         }
         lines += IpcLine(destination == VEL_IPCDESTINATION_SPECIFICUSER ? "user" : "notuser", user);
     }
-    if (COsIpc::Write(GetFile(mode), "<" + outer + ">\r\n" + lines + "</" + outer + ">", /*stale=*/false))
+    if (COsIpc::Write(IpcFile(mode), "<" + outer + ">\r\n" + lines + "</" + outer + ">", /*stale=*/false))
         return true;
     OsLogDebug("Unable to write inter process data");
     return false;
@@ -58,7 +62,7 @@ bool CInterProcess::StartReader(EINTERPROCESSMODE mode, Receiver receiver, void*
         if (const EINTERPROCESSACTION action = ParseData(mode, body))
             receiver(context, action, AppWordOf(kIpcActions, action));
     };
-    if (m_channel.StartReader(deliver, GetFile(mode)))
+    if (m_channel.StartReader(deliver, IpcFile(mode)))
         return true;
     OsLogError("Unable to start");
     return false;

@@ -30,6 +30,9 @@ class CInterProcess {
 public:
     using Receiver = void (*)(void* context, EINTERPROCESSACTION action, const char* text);
 
+    // The same for every user, also where each has folders of his own.
+    static std::string GetFolder();
+
     // The user is the one who is meant, or the one who isn't.
     static bool Send(EINTERPROCESSMODE mode, EINTERPROCESSDESTINATION destination, EINTERPROCESSACTION action,
                      const char* user);
@@ -39,7 +42,6 @@ public:
     void Stop() { m_channel.Stop(); }
 
 private:
-    static std::string GetFile(EINTERPROCESSMODE mode);
     static EINTERPROCESSACTION ParseData(EINTERPROCESSMODE mode, const std::string& body);
 
     COsIpc m_channel;

@@ -2,6 +2,7 @@
 
 #include "apps/velmond/vel_cosipc.h"
 
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -13,6 +14,8 @@
 namespace {
 
 constexpr size_t kIpcDocumentSize = 1024;
+
+std::atomic<int64_t> s_ipcWritten;  // the stamp of this process's own last message
 
 int64_t IpcKey(const OsTimeRecord& time)
 {
@@ -49,6 +52,7 @@ bool COsIpc::Write(const std::string& path, const std::string& data, bool stale)
                               stale, now.year, now.month, now.day, now.hour, now.minute, now.second, now.millisecond,
                               data.c_str()) < 0)
         return false;
+    s_ipcWritten = IpcKey(now);
     const EOSSTS status = COsFile::WriteFile(path.c_str(), document, /*quiet=*/false, /*flush=*/true, kLockMs);
     if (status != OS_STS_SUCCESS)
         OsLogError("OsFileWriteFile failed: %d <%s>", status, path.c_str());
@@ -114,7 +118,7 @@ std::string COsIpc::ParseData(const char* text, bool starting)
         data = OsCfgElement(message.c_str(), "data");
         const int64_t key = IpcKeyOf(OsCfgElement(message.c_str(), "time"));
         // An old one is remembered, too: a mere touch of the file would bring it again.
-        const bool known = key == std::exchange(m_lastkey, key);
+        const bool known = key == std::exchange(m_lastkey, key) || key == s_ipcWritten;
         if (starting && (atoi(OsCfgElement(message.c_str(), "stale").c_str()) == 0 || key >= IpcKey(now))) {
             OsLogDebug("data is from before we started or too old");
             return "";

@@ -15,7 +15,7 @@ class COsIpc {
 public:
     using Receiver = std::function<void(const std::string& data)>;
 
-    // stale: a reader that starts later takes it, too.
+    // stale: a reader that starts later takes it, too. This process ignores its own message.
     static bool Write(const std::string& path, const std::string& data, bool stale);
 
     // The receiver is called on the watch's thread, and no more once Stop has returned.

@@ -31,6 +31,7 @@ namespace {
 
 constexpr int kVelmondTraceMask = 0x8000;
 constexpr int kVelmondLookMs = 50;
+constexpr int kPerUserFolders = 1;
 constexpr char kVelmondStarted[] = "ZOR_VELSTARTED";  // when this process or a parent last saw to the start
 
 // The answers of IsVelmondAvailable.
@@ -80,7 +81,6 @@ int VelmondState()
 // The one that serves our user: his own, or the one that an installation has left running as root.
 uint64_t VelmondFindOurs()
 {
-    constexpr int kPerUserFolders = 1;
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
     uint64_t pid = VelmondFindProcess(program.c_str(), OsCfgSetting(OS_CFGTAG_USERNAME));
     if (!pid)
@@ -92,6 +92,15 @@ uint64_t VelmondFindOurs()
     pid = VelmondFindProcess(OsCfgSetting(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICENAME));
     VelmondTrace("IsVelmondRunning>>> service %d %d", pid != 0, peruser);
     return pid;
+}
+
+// The one whose lists our user's applications read: they are the computer's, unless each user has folders of his own.
+uint64_t VelmondFindListing()
+{
+    const uint64_t pid = VelmondFindOurs();
+    return pid || COsCfg::UseUsersFolder(true) & kPerUserFolders
+               ? pid
+               : VelmondFindProcess(OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE).c_str());
 }
 
 int VelmondForceProbe()
@@ -228,7 +237,7 @@ bool VelmondStart(const std::string& program, int waitms)
         OsLogDebug("StartVelmondDesktop: skipped because of ZOR_VELSTARTED threshold...");
         return true;
     }
-    if (COsUsb::IsVelmondRunning(nullptr))
+    if (VelmondFindOurs() || IsTelloxAsVelmond())
         OsLogDebug("StartVelmondDesktop: is already running...");
     else if (!VelmondSpawn(program, waitms))
         return false;
@@ -306,7 +315,7 @@ bool COsUsb::IsVelmondRunning(uint64_t* a_pu64Pid)
     if (IsVelmondAvailable(false, nullptr) == kVelmondUnavailable)
         return false;
 
-    uint64_t pid = s_memory.Find(VelmondFindOurs);
+    uint64_t pid = s_memory.Find(VelmondFindListing);
     const bool running = pid || IsTelloxAsVelmond();
     if (running && !pid && a_pu64Pid) {
         pid = VelmondFindProcess("tellox.exe", OsCfgSetting(OS_CFGTAG_USERNAME));
