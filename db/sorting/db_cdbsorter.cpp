@@ -199,6 +199,18 @@ bool CDbSorter::IsProfileModified()
     return std::ranges::any_of(Existing(), &CDbSortFeature::IsProfileModified);
 }
 
+std::function<void(bool withprofile)> CDbSorter::Keep()
+{
+    std::vector<std::function<void(bool)>> features;
+    for (CDbSortFeature* const feature : Existing())
+        features.push_back(feature->KeepAll());
+    return [this, features = std::move(features), edit = m_edit](bool withprofile) {
+        for (const auto& feature : features)
+            feature(withprofile);
+        m_edit = edit;
+    };
+}
+
 EOSSTS CDbSorter::LoadSorterDbConfig()
 {
     if (Existing().empty())

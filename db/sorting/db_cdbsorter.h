@@ -105,6 +105,8 @@ public:
     EOSSTS Clear(int features);  // Reset, and the profile copy goes too
     EOSSTS SaveProfile(int features = DB_SORTER_FEATURES_ALL);
     bool IsProfileModified();
+    // The way back to the rules of this moment, with an open edit. With the profile: to its copy, too.
+    std::function<void(bool withprofile)> Keep();
     EOSSTS LoadSorterDbConfig();  // once
     EOSSTS UpdateReportInquiry(COsXmlTask* task);
     EOSSTS Dump(EDB_SORTER_FEATURE feature, EDB_SORTER_DATATYPE kind);

@@ -202,6 +202,8 @@ CDbSorter::Reply CDbSorter::RunGet(const Request& request)
 
 CDbSorter::Reply CDbSorter::RunSet(const Request& request)
 {
+    const bool stored = request.form == Request::NoForm;  // of these, what is sound is taken
+    const auto putback = stored ? nullptr : Keep();
     CancelEdit();
     Request taken = {request.text, request.form};
     for (const EDB_SORTER_FEATURE feature : request.named) {
@@ -210,12 +212,19 @@ CDbSorter::Reply CDbSorter::RunSet(const Request& request)
         const std::string block = request.GetFeatureBlock(feature);
         if (block.empty()) {
             OsLogSerious("GetFeatureBlock() failed...<%s>", GetFeatureName(feature));
+            if (putback)
+                putback(/*withprofile=*/true);
             return std::nullopt;
         }
-        if (ProcessSortmgrSetCommon(feature, DB_SORTER_DATATYPE_CURRENT, block.c_str()))
+        if (ProcessSortmgrSetCommon(feature, DB_SORTER_DATATYPE_CURRENT, block.c_str())) {
             taken.named.push_back(feature);
-        else
-            m_eReplyStatus = DB_SORTER_REPLY_BADVALUE;
+            continue;
+        }
+        m_eReplyStatus = DB_SORTER_REPLY_BADVALUE;
+        if (putback) {
+            putback(/*withprofile=*/true);
+            return "";
+        }
     }
     return RunGet(taken);
 }

@@ -165,6 +165,16 @@ EOSSTS CDbSortFeature::RestoreBackupCopy(EDB_SORTER_DATATYPE kind)
     return OS_STS_SUCCESS;
 }
 
+std::function<void(bool withprofile)> CDbSortFeature::KeepAll()
+{
+    return [this, values = Keep(), current = m_current, profile = m_szProfile](bool withprofile) {
+        values();
+        m_current = current;
+        if (withprofile)
+            m_szProfile = profile;
+    };
+}
+
 // Reading and writing
 
 EOSSTS CDbSortFeature::ParseCurrent(const char* xml)

@@ -56,6 +56,8 @@ inline std::span<const DbSortNames> DbSortSelection(int features)
 
 class CDbSortFeature {
 public:
+    using Undo = std::function<void()>;  // can be called again
+
     virtual ~CDbSortFeature();
     CDbSortFeature(const CDbSortFeature&) = delete;
     CDbSortFeature& operator=(const CDbSortFeature&) = delete;
@@ -69,6 +71,7 @@ public:
     EOSSTS SaveBackupCopy(EDB_SORTER_DATATYPE kind);
     EOSSTS RestoreBackupCopy(EDB_SORTER_DATATYPE kind);
     bool IsProfileModified();
+    std::function<void(bool withprofile)> KeepAll();  // the texts, too
     EOSSTS Dump(EDB_SORTER_DATATYPE kind);
 
     // Reads the document as the sorter's command says, unless it is parsed; then checks everything and sets every access.
@@ -88,8 +91,6 @@ public:
     virtual void PutInOrder() {}  // after an add or a change
 
 protected:
-    using Undo = std::function<void()>;
-
     // The last constructor calls Cleanup.
     CDbSortFeature(CDbSorter* sorter, EDB_SORTER_FEATURE feature, const DbSortTemplate& form);
 
@@ -103,7 +104,7 @@ protected:
     template <class... Values>
     static Undo KeepValues(Values&... values)
     {
-        return [places = std::tie(values...), kept = std::tuple(values...)]() mutable { places = std::move(kept); };
+        return [places = std::tie(values...), kept = std::tuple(values...)]() mutable { places = kept; };
     }
 
     int GetLimit(const std::string& id);  // of a count, from the inquiry; 0 where it doesn't say

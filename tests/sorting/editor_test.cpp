@@ -206,12 +206,24 @@ TEST_F(SortEditor, FirstOtherSizeRuleLimitsTheLengths)
     for (const auto& one : cases) {
         EXPECT_THAT(Send("set", EditorSizes({one.first, one.second})), testing::EndsWith(one.lengths)) << one.second;
         const std::string rules = Rules();
-        database->RememberAll();
-        database->RestoreAll();
+        const OsPtr<char> stored(database->SorterGetXml(DB_SORTER_FEATURES_ALL, /*report=*/false));
+        database->SorterSetXml(DB_SORTER_FEATURES_ALL, stored.get(), /*backup=*/false);
         EXPECT_EQ(Rules(), rules) << "a stored rule reads back as it was";
     }
     Send("set", EditorSizes({"length1=4000", "lengthmode=greaterthan length1=9000", "lengthmode=between length1=5000"}));
     EXPECT_EQ(Send("settingchanged", EditorSize("0", "length1=12000")), "#0 length1=9000");
+}
+
+TEST_F(SortEditor, RefusedRulesLeaveAnOpenEdit)
+{
+    Send("set", OsTestPatchRules(1));
+    const std::string before = Rules();
+    EXPECT_THAT(Send("addbegin", OsTestTag("sortpatchconfig", "<sortpatchrule></sortpatchrule>")),
+                testing::StartsWith("#1 "));
+    EXPECT_EQ(Send("set", OsTestPatchRules(13)), "badvalue ");
+    EXPECT_EQ(Send("set", OsTestSizeRules() + OsTestPatchRules(13)), "badvalue ") << "none of them";
+    Send("addend", OsTestTag("sortpatchconfig", OsTestTag("sortpatchrule", "<sortmgrid>1</sortmgrid>")));
+    EXPECT_EQ(Rules().size() > before.size(), true);
 }
 
 TEST_F(SortEditor, RuleIsEditedWithinTheEditOfItsGroup)
