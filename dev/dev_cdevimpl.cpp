@@ -99,6 +99,7 @@ EDEVSTS CDevImpl::GetDeviceStatusCallback()
 void CDevImpl::SetDeviceStatusCallback(EDEVSTS status)
 {
     m_pod->callbackstatus = status;
+    m_pod->unread = nullptr;
 }
 
 void CDevImpl::SetLastErrorText(const char* text)

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "db/core/db_snapshot.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/data/dev_savelog.h"
 #include "dev/dev_sharedtext.h"
@@ -56,7 +57,8 @@ struct DevImplPod {
     std::atomic<EDBID_FIRMWARE> firmwarecurrent{kDevNoModule};
     EDBID_FIRMWARE firmwaresetup = kDevNoModule;  // of the set-up exchange under way
     std::atomic<bool> updatemeters{false};
-    std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // of the latest value callback
+    std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // the first refusal of a value
+    CDbDatum* unread = nullptr;                            // when reading this one was refused
     DevSharedText<512> lasterror;
 
     std::atomic<DevMessageProc> messageproc{nullptr};
@@ -78,6 +80,7 @@ struct DevImplPod {
     std::map<EDBID, EDBID_FIRMWARE> meters;  // whose value the database has
     DevScan scan;
     DevSaveLog savelog;
+    DbSnapshot beforelearning;  // of a dropout
 };
 
 // The front end's thread, the scan's threads and those of the scanner's modules meet here. What several of them use is

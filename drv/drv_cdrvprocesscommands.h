@@ -12,6 +12,7 @@
 #include "os/xml/os_cosxml.h"
 
 class CDbDatum;
+struct DbSnapshot;
 
 class CDrvProcessCommands {
 public:
@@ -109,8 +110,9 @@ private:
     const char* ResetValue(CDbDatum* datum);
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one
-    const char* SetProfile(const std::string& name);
-    const char* SetDataFile(const std::string& group);
+    const char* Refuse(const DbSnapshot& before, const char* word);
+    const char* SetProfile(const std::string& name, const DbSnapshot& before);
+    const char* SetDataFile(const std::string& group, const DbSnapshot& before);
     void ReportValue(CDbDatum* datum);
     void ReportChanges();
     const char* AnswerChanges();

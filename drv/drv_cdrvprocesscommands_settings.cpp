@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_snapshot.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"
@@ -214,9 +215,7 @@ const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector
     const std::vector<int> former = DrvCurrentItems(database, datum);
     DrvChooseItems(database, datum, chosen);
     const EDBSTS status = database->SetCurrentLong(datum, chosen.front(), false);
-    if (status != DB_STS_SUCCESS)
-        DrvChooseItems(database, datum, former);
-    else
+    if (status == DB_STS_SUCCESS)
         DrvMarkItems(database, datum, former);
     return DrvStatusWord(status);
 }
@@ -264,11 +263,18 @@ const char* CDrvProcessCommands::AnswerProfiles(EOSSTS status)
     return Answer(DrvStatusWord(status));
 }
 
-const char* CDrvProcessCommands::SetProfile(const std::string& name)
+// Nothing of the command stays.
+const char* CDrvProcessCommands::Refuse(const DbSnapshot& before, const char* word)
+{
+    m_driver->GetDatabase()->PutBack(before);
+    return Answer(word);
+}
+
+const char* CDrvProcessCommands::SetProfile(const std::string& name, const DbSnapshot& before)
 {
     CDatabase* const database = m_driver->GetDatabase();
     if (database->ProfileSetCurrent(name.c_str()) != OS_STS_SUCCESS)
-        return Answer("fail");
+        return Refuse(before, "fail");
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEALL, nullptr);
     BeginReply(kSuccess)->AddPassThrough(database->ProfileItem(1));
     database->ProfileFree();
@@ -276,15 +282,12 @@ const char* CDrvProcessCommands::SetProfile(const std::string& name)
 }
 
 // The values of a group, or all, from a profile document.
-const char* CDrvProcessCommands::SetDataFile(const std::string& group)
+const char* CDrvProcessCommands::SetDataFile(const std::string& group, const DbSnapshot& before)
 {
     CDatabase* const database = m_driver->GetDatabase();
     const unsigned size = static_cast<unsigned>(strtoul(Text("datasize").c_str(), nullptr, 10));
-    database->RememberAll();
     const EOSSTS status = database->ProfileSetCurrent(group.c_str(), Text("filename").c_str(), size);
-    if (status != OS_STS_SUCCESS)
-        database->RestoreAll();  // it began with the defaults
-    return AnswerProfiles(status);
+    return status == OS_STS_SUCCESS ? AnswerProfiles(status) : Refuse(before, DrvStatusWord(status));
 }
 
 const char* CDrvProcessCommands::Set()
@@ -293,17 +296,18 @@ const char* CDrvProcessCommands::Set()
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
     const DbStateScope set(database, DB_STATE_SET);
-    if (setting.id == "profile")
-        return SetProfile(setting.Value());
-    if (setting.id == "datafile")
-        return SetDataFile(setting.Value());
     if (const auto feature = FindSortFeature(setting.id))
         return SetSorting(*feature, setting);
+    const DbSnapshot before = database->Keep();
+    if (setting.id == "profile")
+        return SetProfile(setting.Value(), before);
+    if (setting.id == "datafile")
+        return SetDataFile(setting.Value(), before);
 
     database->NotifyResetAll();
     const char* const word = SetOne(setting);
     if (strcmp(word, kSuccess) != 0)
-        return Answer(word);
+        return Refuse(before, word);
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();
 }
@@ -319,14 +323,12 @@ const char* CDrvProcessCommands::Setmany()
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
     const DbStateScope set(database, DB_STATE_SET);
-    database->RememberAll();
+    const DbSnapshot before = database->Keep();
     database->NotifyResetAll();
     for (const Setting& setting : m_settings) {
         const char* const word = SetOne(setting);
-        if (strcmp(word, kSuccess) == 0)
-            continue;
-        database->RestoreAll();
-        return Answer(word);
+        if (strcmp(word, kSuccess) != 0)
+            return Refuse(before, word);
     }
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();
@@ -337,6 +339,7 @@ const char* CDrvProcessCommands::Reset()
     const Setting setting = ReadSetting();
     CDatabase* const database = m_driver->GetDatabase();
     const DbStateScope command(database, DB_STATE_COMMAND);
+    const DbSnapshot before = database->Keep();
     database->NotifyResetAll();
     m_driver->GetDev()->SetDeviceStatusCallback(DEV_STS_SUCCESS);
     const char* word = "notavailable";
@@ -346,7 +349,7 @@ const char* CDrvProcessCommands::Reset()
         word = ResetValue(datum);
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
-        return Answer(word);
+        return Refuse(before, word);
     m_driver->m_gui->Action(setting.id == "profile" ? DRV_GUIACTION_UPDATEALL : DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();
 }

@@ -119,7 +119,6 @@ CDatabase::~CDatabase()
     OsDelete(m_state->config);
     OsDelete(m_state->ia);
     OsDelete(m_state->sorter);
-    OsFree(m_state->sortrules);
     OsFree(m_state->interfaceopen);
     for (auto& data : m_state->data)
         OsFree(data.text);

@@ -16,11 +16,11 @@ class CDbStamps;
 class CDbVersion;
 struct DbDatabaseState;
 struct DbDebug;
-struct DbKept;
 struct DbLookup2;
 struct DbLookup2Enum;
 struct DbMakeXml;
 struct DbSimulate;
+struct DbSnapshot;
 
 class CDatabase {
 public:
@@ -91,7 +91,6 @@ public:
     int GetCurrentLong(CDbDatum* datum);
     int GetCurrentLongNoCallback(CDbDatum* datum);
     int GetDefaultLong(CDbDatum* datum);
-    int GetRestoreLong(CDbDatum* datum);
     int GetPreviousLong(CDbDatum* datum);
     int GetProfileLong(CDbDatum* datum);
     const char* GetCurrentString(CDbDatum* datum);
@@ -146,7 +145,6 @@ public:
     // The same by id, or by id and bin
     int GetCurrentLongFromId(EDBID id);
     int GetDefaultLongFromId(EDBID id);
-    int GetRestoreLongFromId(EDBID id);
     EDBSTS SetCurrentLongFromId(EDBID id, int value, bool force);
     EDBSTS ForceCurrentLongFromId(EDBID id, int value);
     EDBSTS ResetCurrentFromId(EDBID id);
@@ -166,11 +164,8 @@ public:
     EDBSTS FixCurrentAll(CDbDatum* changed);
     EDBSTS FixAccessAll();
     EDBSTS FixDefaultReset(CDbDatum* datum);
-    void Remember(CDbDatum* datum);
-    void RememberAll();
-    void RestoreAll();
-    DbKept KeepAll();  // with the profile and the sorting rules
-    void ReturnTo(const DbKept& kept);
+    DbSnapshot Keep();  // all settings, with the profile and the sorting rules
+    void PutBack(const DbSnapshot& kept);
     void SetDbState(EDBSTATE state);
     void ClearDbState(EDBSTATE state);
     int TestDbState(EDBSTATE state);

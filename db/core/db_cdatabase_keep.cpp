@@ -1,132 +1,189 @@
 #define OS_UNIT "db_cdatabase"
-// Keeping all settings, and going back to them.
+// Keeping all settings, and putting them back exactly as they were.
+
+#include <cstring>
 
 #include "db/core/db_cdatabase_state.h"
-#include "db/core/db_cdbstring.h"
-#include "db/core/db_kept.h"
+#include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbnotify.h"
+#include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofilelist.h"
+#include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_habits.h"
 
-namespace {
-
-DbKept::Value KeptValueOf(CDatabase* database, CDbDatum* datum)
+void DbStateCopy::Text(char* text, Part part)
 {
-    if (datum->GetDataType() == DB_DATATYPE_STRING)
-        return {datum, 0, datum->GetCurrentStringNoCallback(), {}};
-    DbKept::Value value{datum, datum->GetCurrentLongNoCallback(), {}, {}};
-    if (datum->GetContainerType() != DB_CONTAINERTYPE_ENUM)
-        return value;
-    if (const DbLookup2Enum* const entry = database->LookupDbEnum(datum->Base()->GetLookup(), value.number))
-        value.text = entry->lexicon;
-    if (datum == datum->Base() && database->EnumIsSelectionList(datum))
-        for (int i = 0, count = database->EnumGetCurrentItemCount(datum); i < count; ++i)
-            value.selection.push_back(database->EnumGetCurrentItem(datum, i));
-    return value;
-}
-
-// Stamp graphics and dropout colours are numbered anew when one comes or goes. A file or a colour that is gone stays so.
-void KeptPutBack(CDatabase* database, const DbKept::Value& value)
-{
-    CDbDatum* const datum = value.datum;
-    if (datum->GetDataType() == DB_DATATYPE_STRING) {
-        if (static_cast<CDbString*>(datum)->Validate(datum->GetWindow(), value.text.c_str()) != DB_STS_BADVALUE ||
-            value.text.empty())
-            datum->SetCurrentString(value.text.c_str());
+    if (m_target) {
+        const size_t bytes = strlen(text) + 1;
+        const size_t begin = m_target->size();
+        m_target->resize(begin + (bytes + sizeof(int32_t) - 1) / sizeof(int32_t));
+        memcpy(m_target->data() + begin, text, bytes);
         return;
     }
-    if (!value.selection.empty())
-        database->EnumDeleteAllItems(datum);
-    for (const int item : value.selection)
-        database->EnumAddItem(datum, item);
-    const DbLookup2* const lookup = datum->Base()->GetLookup();
-    const DbLookup2Enum* const same = value.text.empty() ? nullptr : database->LookupDbEnum(lookup, value.number);
-    if (value.text.empty() || (same && value.text == same->lexicon))
-        datum->SetCurrentLong(value.number);
-    else if (const DbLookup2Enum* const moved = database->LookupLexiconEnum(lookup, value.text.c_str()))
-        datum->SetCurrentLong(moved->value);
+    const char* const kept = reinterpret_cast<const char*>(m_source);
+    const size_t bytes = strlen(kept) + 1;
+    m_source += (bytes + sizeof(int32_t) - 1) / sizeof(int32_t);
+    if (IsWanted(part) && strcmp(text, kept) != 0)
+        memcpy(text, kept, bytes);
 }
 
-// Meters, and what the device itself tells, aren't the user's to take back.
-bool KeptIsUsers(CDbDatum* datum)
+namespace {
+
+constexpr size_t kKeptNumbers = 16384;  // enough for every scanner so far
+constexpr EDBNOTIFY kKeptDifferences[] = {DB_NOTIFY_PROFILES, DB_NOTIFY_SIDES, DB_NOTIFY_IMAGES};
+
+// Every setting that isn't the scanner's to tell.
+template <class Visit>
+void KeptForEach(Visit visit)
 {
-    const DbLookup2* const lookup = datum->GetLookup();
-    return lookup && lookup->groups != DB_GROUP_METER && lookup->groups != DB_GROUP_DEVICE;
+    const auto& slots = CDbDatum::ms_pdatumcommon->slot;
+    for (int id = 1; id < kDbLastId; ++id)
+        for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin)
+            for (int window = 0; window < kDbWindows && slots[window][id][bin]; ++window)
+                if (!slots[window][id][bin]->IsToldByScanner())
+                    visit(slots[window][id][bin]);
 }
 
-// Going back applies the profile again, which knows nothing of the sorting rules that weren't saved.
-char* KeptRulesOf(CDatabase* database)
+// The values of these are numbers in a list that may be another one by then.
+bool KeptByName(const CDbDatum* datum)
 {
-    return database->SorterGetXml(DB_SORTER_FEATURES_ALL, /*report=*/false);
+    const EDBID id = datum->GetId();
+    return id == DB_ID_STAMPGRAPHICFILENAME || id == DB_ID_ECDO || id == DB_ID_ECDOCUSTOM;
 }
 
-void KeptPutBackRules(CDatabase* database, const char* rules)
+DbSnapshot::Item KeptItemOf(CDatabase* database, const CDbDatum* datum, int value)
 {
-    if (rules && *rules)
-        database->SorterSetXml(DB_SORTER_FEATURES_ALL, rules, /*backup=*/false);
+    if (datum->GetId() == DB_ID_ECDOCUSTOM) {
+        for (const DbEcdo& entry : database->DeviceGetEcdoCustomHeader()->ecdo)
+            if (entry.name[0] && entry.value == value)
+                return {value, entry.name};
+        return {value, ""};
+    }
+    const DbLookup2Enum* const entry = database->LookupDbEnum(datum->GetLookup(), value);
+    return {value, entry ? entry->lexicon : ""};
+}
+
+// What has gone leaves the value that stands there now.
+int KeptValueOf(CDatabase* database, const CDbDatum* datum, const DbSnapshot::Item& item, int now)
+{
+    if (item.name.empty() || item.name == KeptItemOf(database, datum, item.value).name)
+        return item.value;
+    if (datum->GetId() == DB_ID_ECDOCUSTOM) {
+        for (const DbEcdo& entry : database->DeviceGetEcdoCustomHeader()->ecdo)
+            if (item.name == entry.name)
+                return entry.value;
+        return now;
+    }
+    const DbLookup2Enum* const entry = database->LookupLexiconEnum(datum->GetLookup(), item.name.c_str());
+    return entry ? entry->value : now;
+}
+
+void KeptPutBackChoice(CDatabase* database, const DbSnapshot::Choice& kept, bool withprofile)
+{
+    CDbDatum* const datum = kept.datum;
+    datum->SetAccess(kept.access);
+    datum->SetCurrentLongSimple(KeptValueOf(database, datum, kept.current, datum->GetCurrentLongNoCallback()));
+    if (withprofile)
+        datum->SetProfileLong(KeptValueOf(database, datum, kept.profile, datum->GetProfileLong()));
+}
+
+void KeptPutBackSettings(CDatabase* database, const DbSnapshot& kept, bool withprofile)
+{
+    DbStateCopy copy(kept.state, withprofile);
+    for (CDbDatum* const datum : kept.settings)
+        datum->CopyState(copy);
+    for (const DbSnapshot::Choice& choice : kept.choices)
+        KeptPutBackChoice(database, choice, withprofile);
+}
+
+std::string KeptCurrentOf(const CDbDatum* datum)
+{
+    return datum->GetDataType() == DB_DATATYPE_STRING ? datum->GetCurrentStringNoCallback()
+                                                      : std::to_string(datum->GetCurrentLongNoCallback());
+}
+
+void KeptCompareWithProfile(CDatabase* database)
+{
+    KeptForEach([database](CDbDatum* datum) {
+        const DbLookup2* const lookup = datum->GetLookup();
+        if (!lookup || !(lookup->groups & kDbProfileGroups) || !DbIsProfileAccess(datum->GetAccess()))
+            return;
+        const bool differs = datum->GetDataType() == DB_DATATYPE_STRING
+                                 ? strcmp(datum->GetCurrentStringNoCallback(), datum->GetProfilesString()) != 0
+                                 : datum->GetCurrentLongNoCallback() != datum->GetProfileLong();
+        if (differs)
+            database->NotifySet(DB_NOTIFY_PROFILES, datum);
+        else
+            database->CompareProfileContainer(datum);
+    });
 }
 
 }  // namespace
 
-// For one command, in the settings themselves
-
-void CDatabase::Remember(CDbDatum* datum)
+DbSnapshot CDatabase::Keep()
 {
-    if (datum)
-        datum->Remember();
-}
-
-void CDatabase::RememberAll()
-{
-    m_state->profiles->Remember();
-    OsFree(m_state->sortrules);
-    m_state->sortrules = KeptRulesOf(this);
-    m_state->profilemodified = ProfileIsModified();
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
-        datum->Remember();
-}
-
-void CDatabase::RestoreAll()
-{
-    m_state->profiles->Restore();
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum))
-        if (KeptIsUsers(datum))
-            datum->Restore();
-    KeptPutBackRules(this, m_state->sortrules);  // their limits follow the sheet's length
-    FixAccessAll();
-    if (!m_state->profilemodified)
-        NotifyResetProfiles();  // not all that was there need be what the profile makes of it
-}
-
-// For as long as a window is open, in the caller's hands
-
-DbKept CDatabase::KeepAll()
-{
-    DbKept kept;
-    kept.profile = m_state->profiles->GetCurrentName();
-    kept.profilemodified = ProfileIsModified();
-    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
-        if (!KeptIsUsers(datum))
-            continue;
-        for (int window = 0; window < GetWindowMax(); ++window)
-            if (CDbDatum* const one = CDbDatum::ms_pdatumcommon->slot[window][datum->GetId()][datum->GetBin()])
-                kept.values.push_back(KeptValueOf(this, one));
-    }
-    if (const OsPtr<char> rules{KeptRulesOf(this)})
-        kept.rules = rules.get();
+    DbSnapshot kept;
+    kept.state.reserve(kKeptNumbers);
+    DbStateCopy copy(kept.state);
+    KeptForEach([&](CDbDatum* datum) {
+        if (KeptByName(datum)) {
+            kept.choices.push_back({datum, datum->GetAccess(), KeptItemOf(this, datum, datum->GetCurrentLongNoCallback()),
+                                    KeptItemOf(this, datum, datum->GetProfileLong())});
+            return;
+        }
+        kept.settings.push_back(datum);
+        datum->CopyState(copy);
+    });
+    for (size_t i = 0; i < std::size(kKeptDifferences); ++i)
+        for (CDbDatum* datum = NotifyGetFirst(kKeptDifferences[i]); datum; datum = NotifyGetNext(kKeptDifferences[i], datum))
+            kept.differences[i].push_back(datum);
+    kept.profile = m_state->profiles->KeepChosen();
+    kept.sorting = m_state->sorter->Keep();
+    kept.language = GetCurrentLongNoCallback(FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE));
+    kept.copyimages = m_state->copyimages;
     return kept;
 }
 
-void CDatabase::ReturnTo(const DbKept& kept)
+void CDatabase::PutBack(const DbSnapshot& kept)
 {
-    m_state->profiles->SetCurrent(kept.profile.c_str());
-    for (const DbKept::Value& value : kept.values) {
-        KeptPutBack(this, value);
-        CDbDatum::ClearModified();
+    if (kept.settings.empty())
+        return;
+    // What lives in the scanner goes there again when it differs from what stands here now.
+    std::vector<std::pair<CDbDatum*, std::string>> sent;
+    for (CDbDatum* const datum : kept.settings)
+        if (datum->LivesInScanner())
+            sent.emplace_back(datum, KeptCurrentOf(datum));
+
+    CDbDatum* const language = FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE);
+    if (language->GetCurrentLongNoCallback() != kept.language) {
+        language->SetCurrentLongSimple(kept.language);
+        language->SetModified();
+        static_cast<CDbEnum*>(language)->FixCurrent();
+        ReloadEcdo();
     }
-    KeptPutBackRules(this, kept.rules.c_str());
-    FixAccessAll();
-    // Chosen again, the profile took the window's counters and stamp graphic for its own. One saved meanwhile does differ.
-    if (!kept.profilemodified && !ProfileGetSyncProfileFolder())
-        NotifyResetProfiles();
+
+    KeptPutBackSettings(this, kept, /*withprofile=*/false);  // for a profile that leaves counters as they are
+    const bool exchanging = TestDbState(DB_STATE_DEVICEEXCHANGE) != 0;
+    SetDbState(DB_STATE_DEVICEEXCHANGE);
+    const bool sameprofile = m_state->profiles->PutBackChosen(kept.profile);
+    if (!exchanging)
+        ClearDbState(DB_STATE_DEVICEEXCHANGE);
+    KeptPutBackSettings(this, kept, sameprofile);
+    kept.sorting(sameprofile);
+    m_state->copyimages = kept.copyimages;
+
+    NotifyResetAll();
+    for (size_t i = 0; i < std::size(kKeptDifferences); ++i) {
+        m_state->notify->ResetAll(kKeptDifferences[i]);
+        if (kKeptDifferences[i] == DB_NOTIFY_PROFILES && !sameprofile)
+            KeptCompareWithProfile(this);
+        else
+            for (CDbDatum* const datum : kept.differences[i])
+                NotifySet(kKeptDifferences[i], datum);
+    }
+    CDbDatum::ClearModified();
+    for (const auto& [datum, former] : sent)
+        if (datum->GetAccess() != DB_ACCESS_UNDEFINED && KeptCurrentOf(datum) != former)
+            datum->SendToScanner();
 }

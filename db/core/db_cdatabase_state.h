@@ -19,8 +19,6 @@ struct DbDatabaseState {
     CDbConfig* config;
     CDbIa* ia;  // created by the default cycle for models that have image addresses
     CDbSorter* sorter;
-    char* sortrules;       // as RememberAll found them
-    bool profilemodified;  // when RememberAll ran
     COsXmlTask* reply;
     int32_t taskid;
     int32_t replyid;

@@ -105,14 +105,6 @@ int CDatabase::GetDefaultLong(CDbDatum* datum)
     return datum->Base()->GetOwnDefaultLong();
 }
 
-int CDatabase::GetRestoreLong(CDbDatum* datum)
-{
-    if (!datum)
-        return MissingHandle(OS_LOG_ERROR, 0);
-    CheckLong(datum);
-    return datum->GetRestoreLong();
-}
-
 int CDatabase::GetPreviousLong(CDbDatum* datum)
 {
     if (!datum)
@@ -182,8 +174,9 @@ EDBSTS CDatabase::SetCurrentLong(CDbDatum* datum, int value, bool force)
 
     const EDBSTS verdict = ValidateLong(datum, value);
     if (verdict != DB_STS_SUCCESS) {
-        // Time-outs are moved to the nearest limit, and the caller still learns that the value was refused.
-        if (datum->GetId() != DB_ID_ENERGYSTAR && datum->GetId() != DB_ID_POWEROFFTIMEOUT)
+        // A time-out that the scanner tells is moved to the nearest limit.
+        const bool timeout = datum->GetId() == DB_ID_ENERGYSTAR || datum->GetId() == DB_ID_POWEROFFTIMEOUT;
+        if (!timeout || !TestDbState(DB_STATE_DEVICEEXCHANGE))
             return verdict;
         if (const int max = RangeGetCurrentMax(datum); value > max) {
             OsLogError("SetCurrentLong - '%s' - Snapped Range value down to Maximum: %ld...", GetName(datum), long{max});
@@ -607,7 +600,6 @@ EDBSTS SetStringById(CDatabase* database, EDBID id, const char* text, EDBSTS (CD
 // clang-format off
 int CDatabase::GetCurrentLongFromId(EDBID id) { return GetCurrentLong(Find(id)); }
 int CDatabase::GetDefaultLongFromId(EDBID id) { return GetDefaultLong(Find(id)); }
-int CDatabase::GetRestoreLongFromId(EDBID id) { return GetRestoreLong(Find(id)); }
 EDBSTS CDatabase::SetCurrentLongFromId(EDBID id, int value, bool force) { return SetCurrentLong(Find(id), value, force); }
 EDBSTS CDatabase::ForceCurrentLongFromId(EDBID id, int value) { return ForceCurrentLong(Find(id), value); }
 int CDatabase::GetCurrentLongFromIdBin(EDBID id, EDBBIN bin) { return GetCurrentLong(FindInBin(bin, id)); }

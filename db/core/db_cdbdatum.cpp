@@ -8,6 +8,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdblookup.h"
 #include "db/core/db_cdbnotify.h"
+#include "db/core/db_snapshot.h"
 #include "db/core/db_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
@@ -293,26 +294,24 @@ void CDbDatum::SetIdentity(EDBID id, EDBBIN bin, const char* name)
 
 EDBSTS CDbDatum::InitDatumLong(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, int current, int value)
 {
-    // A block that held texts has nothing to keep.
-    const int restore = m_datatype == DB_DATATYPE_LONG ? m_long.restore : 0;
     m_datatype = DB_DATATYPE_LONG;
     m_id = id;
     m_bin = bin;
     m_access = access;
     m_devicedata = devicedata;
-    m_long = {current, value, restore, current, current};
+    m_long = {current, value, current, current};
     return DB_STS_SUCCESS;
 }
 
 EDBSTS CDbDatum::InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length,
-                                 char* current, char* value, char* restore, char* previous, char* profile)
+                                 char* current, char* value, char* previous, char* profile)
 {
     const struct {
         bool bad;
         const char* message;
     } checks[] = {
-        {length == 0, "a_sizetMaxString too small"}, {!current, "a_szCurrent is NULL"},   {!value, "a_szDefault is NULL"},
-        {!restore, "a_szRestore is NULL"},           {!previous, "a_szPrevious is NULL"}, {!profile, "a_szProfile is NULL"},
+        {length == 0, "a_sizetMaxString too small"}, {!current, "a_szCurrent is NULL"}, {!value, "a_szDefault is NULL"},
+        {!previous, "a_szPrevious is NULL"},         {!profile, "a_szProfile is NULL"},
     };
     for (const auto& check : checks) {
         if (check.bad) {
@@ -331,7 +330,7 @@ EDBSTS CDbDatum::InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVI
     m_bin = bin;
     m_access = access;
     m_devicedata = devicedata;
-    m_string = {length, current, value, restore, previous, profile};
+    m_string = {length, current, value, previous, profile};
     return DB_STS_SUCCESS;
 }
 
@@ -428,8 +427,33 @@ void CDbDatum::Load()
 
 void CDbDatum::DeviceUpdate()
 {
-    if (GetAccess() == DB_ACCESS_UNDEFINED || m_id == DB_ID_PAPERSOURCE)
-        return;
+    if (GetAccess() != DB_ACCESS_UNDEFINED && m_id != DB_ID_PAPERSOURCE)
+        SendToScanner();
+}
+
+bool CDbDatum::LivesInScanner() const
+{
+    return m_callback[DB_CALLBACK_SETLONG - 1] || m_callback[DB_CALLBACK_SETSTRING - 1];
+}
+
+bool CDbDatum::IsToldByScanner() const
+{
+    const bool asked = m_callback[DB_CALLBACK_GETLONG - 1] || m_callback[DB_CALLBACK_GETSTRING - 1];
+    const uint32_t groups = m_lookup ? m_lookup->groups : 0;
+    return groups == DB_GROUP_METER || (groups == DB_GROUP_DEVICE && (asked || LivesInScanner())) ||
+           (asked && !LivesInScanner());
+}
+
+void CDbDatum::TakeBack()
+{
+    if (m_datatype == DB_DATATYPE_STRING)
+        SetCurrentStringSimple(m_string.previous);
+    else
+        SetCurrentLongSimple(m_long.previous);
+}
+
+void CDbDatum::SendToScanner()
+{
     switch (m_datatype) {
     case DB_DATATYPE_LONG: Call(DB_CALLBACK_SETLONG); break;
     case DB_DATATYPE_STRING: Call(DB_CALLBACK_SETSTRING); break;
@@ -646,34 +670,24 @@ EDBSTS CDbDatum::SetSizetMaxString(size_t length)
     return DB_STS_SUCCESS;
 }
 
-// Remembering, and the running cycle
+// The state, and the running cycle
 
-void CDbDatum::Remember()
+void CDbDatum::CopyState(DbStateCopy& copy)
 {
-    switch (m_datatype) {
-    case DB_DATATYPE_LONG: m_long.restore = m_long.current; break;
-    case DB_DATATYPE_STRING: COsString::SStrCpy(m_string.restore, kTextBytes, m_string.current); break;
-    default: OsLogError("Unrecognized datatype"); break;
+    copy.Number(m_access);
+    if (m_datatype == DB_DATATYPE_STRING) {
+        int32_t length = static_cast<int32_t>(m_string.length);
+        copy.Number(length);
+        m_string.length = static_cast<size_t>(length);
+        for (char* const text : {m_string.current, m_string.value, m_string.previous})
+            copy.Text(text);
+        copy.Text(m_string.profile, DbStateCopy::Profiles);
+        return;
     }
-}
-
-void CDbDatum::Restore()
-{
-    switch (m_datatype) {
-    case DB_DATATYPE_LONG: SetCurrentLong(m_long.restore); break;
-    case DB_DATATYPE_STRING: SetCurrentString(m_string.restore); break;
-    default: OsLogError("Unrecognized datatype"); return;
-    }
-    ClearModified();
-}
-
-int CDbDatum::CompareCurrentWithRestoreValue() const
-{
-    switch (m_datatype) {
-    case DB_DATATYPE_LONG: return m_long.current != m_long.restore;
-    case DB_DATATYPE_STRING: return strcmp(m_string.current, m_string.restore) != 0;
-    default: OsLogError("Unrecognized datatype"); return 0;
-    }
+    copy.Number(m_long.current);
+    copy.Number(m_long.value);
+    copy.Number(m_long.previous);
+    copy.Number(m_long.profile, DbStateCopy::Profiles);
 }
 
 void CDbDatum::SetModified()

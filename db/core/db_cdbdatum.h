@@ -12,6 +12,7 @@
 #include "db/core/db_types.h"
 
 class CDbNotify;
+class DbStateCopy;
 
 // The writer into which every MakeXml puts its arguments.
 struct DbMakeXml {
@@ -79,7 +80,7 @@ public:
 
     EDBSTS InitDatumLong(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, int current, int value);
     EDBSTS InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length, char* current,
-                           char* value, char* restore, char* previous, char* profile);
+                           char* value, char* previous, char* profile);
 
     EDBACCESS GetAccess() const;
     EDBACCESS SetAccess(EDBACCESS access);  // the former one
@@ -91,12 +92,15 @@ public:
     EDBSTS RegisterCallback(EDBCALLBACK kind, DbCallback callback, void* user);
     void Load();
     void DeviceUpdate();
+    bool IsToldByScanner() const;  // it isn't the user's
+    bool LivesInScanner() const;   // the scanner gets each new value at once
+    void SendToScanner();
+    void TakeBack();  // the former value, without a word
 
     // Long values
     int GetCurrentLong();  // asks the scanner first, when a callback is registered
     int GetCurrentLongNoCallback() const { return Current().load(std::memory_order_relaxed); }
     int GetOwnDefaultLong() const { return m_long.value; }
-    int GetRestoreLong() const { return m_long.restore; }
     int GetPreviousLong() const { return m_long.previous; }
     int GetProfileLong() const { return m_long.profile; }
     void SetOwnDefaultLong(int value) { m_long.value = value; }
@@ -123,9 +127,7 @@ public:
     size_t GetSizetMaxString() const { return m_datatype == DB_DATATYPE_STRING ? m_string.length : 0; }
     EDBSTS SetSizetMaxString(size_t length);
 
-    virtual void Remember();
-    virtual void Restore();
-    int CompareCurrentWithRestoreValue() const;
+    virtual void CopyState(DbStateCopy& copy);  // all that commands and rules change
     void SetModified();
     bool WasModified() const;
     bool WasModifiedWindow() const;
@@ -167,11 +169,11 @@ private:
     DbLookup2* m_lookup;
     union {
         struct {
-            int32_t current, value, restore, previous, profile;  // value: the default
+            int32_t current, value, previous, profile;  // value: the default
         } m_long;
         struct {
             size_t length;  // most characters
-            char *current, *value, *restore, *previous, *profile;
+            char *current, *value, *previous, *profile;
         } m_string;
     };
     DbCallback m_callback[DB_CALLBACK_LOAD];

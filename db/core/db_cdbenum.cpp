@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbnotify.h"
+#include "db/core/db_snapshot.h"
 #include "os/core/os_habits.h"
 
 // The list of one kind of allowed values
@@ -86,7 +87,6 @@ CDbEnum::CDbEnum(bool selection) : m_selection(selection)
 {
     m_current.Init();
     m_default.Init();
-    m_remembered.Init();
     CDbEnum::InitEnumLong(EDBID{}, DB_BIN_SEARCH, DB_ACCESS_UNDEFINED, DB_DEVICEDATA_NONE, 0, 0);
 }
 
@@ -99,7 +99,6 @@ CDbEnum::~CDbEnum()
 {
     m_current.Free();
     m_default.Free();
-    m_remembered.Free();
     OsFree(m_saved);
     OsDelete(m_profilecontainer);
 }
@@ -140,18 +139,17 @@ EDBSTS CDbEnum::DeleteCurrentItem(int item)
     return DB_STS_SUCCESS;
 }
 
-void CDbEnum::Remember()
+void CDbEnum::CopyState(DbStateCopy& copy)
 {
-    CDbDatum::Remember();
-    if (m_selection)
-        m_remembered.Assign(m_current);
-}
-
-void CDbEnum::Restore()
-{
-    if (m_selection && m_remembered.count > 0 && m_current.Assign(m_remembered))
-        GetDbNotify()->Set(DB_NOTIFY_CONSTRAINT, this);
-    CDbDatum::Restore();
+    const auto list = [&copy](List& one, DbStateCopy::Part part) {
+        copy.List(
+            one.count, one.items, [&one](int32_t needed) { return one.Reserve(needed); }, part);
+    };
+    CDbDatum::CopyState(copy);
+    list(m_current, DbStateCopy::Own);
+    list(m_default, DbStateCopy::Own);
+    if (m_profilecontainer)
+        list(m_profilecontainer->m_current, DbStateCopy::Profiles);
 }
 
 void CDbEnum::DeleteAllCurrentItems()

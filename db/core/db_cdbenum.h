@@ -34,8 +34,7 @@ public:
     virtual EDBSTS FixDefault();
     virtual void MakeXml(long value, EDBDEVICEDATA mask);
     using CDbDatum::MakeXml;
-    void Remember() override;
-    void Restore() override;
+    void CopyState(DbStateCopy& copy) override;
 
     bool IsSelectionList() const { return m_selection; }
     void SetSelectionList(bool selection);
@@ -66,7 +65,6 @@ private:
 
     List m_current;
     List m_default;
-    List m_remembered;  // the values chosen from a selection list; empty when there was nothing to remember
     int32_t m_savedcount = 0;
     int32_t* m_saved = nullptr;  // the default list when the setting became a selection list
     CDbEnum* m_profilecontainer = nullptr;

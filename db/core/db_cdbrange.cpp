@@ -3,6 +3,7 @@
 #include "db/core/db_cdbrange.h"
 
 #include "db/core/db_cdbnotify.h"
+#include "db/core/db_snapshot.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 
@@ -175,6 +176,16 @@ void CDbRange::FixDefaultReset()
     if (const CDbDatum* const base = Base())
         FixDefaultResetLong(base->GetOwnDefaultLong());
     m_current = m_default;
+}
+
+void CDbRange::CopyState(DbStateCopy& copy)
+{
+    CDbDatum::CopyState(copy);
+    for (Limits* const limits : {&m_current, &m_default}) {
+        copy.Number(limits->min);
+        copy.Number(limits->max);
+        copy.Number(limits->step);
+    }
 }
 
 // Whether the setting may be shown as one value for all sides: the supported sides offer the same limits.

@@ -29,6 +29,7 @@ public:
     virtual void Copy(long value);
     virtual void FixDefaultReset();
     using CDbDatum::MakeXml;
+    void CopyState(DbStateCopy& copy) override;
 
     int MatchAcrossBins();
 

@@ -26,14 +26,14 @@ int CDbString::Compare(long a, long b)
 EDBSTS CDbString::InitString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, unsigned long length,
                              const char* current, const char* value, const char* previous, const char* profile)
 {
-    for (char* buffer : {m_current, m_default, m_restore, m_previous, m_profile})
+    for (char* buffer : {m_current, m_default, m_previous, m_profile})
         memset(buffer, 0, kBytes);
     if (length > kBytes) {
         OsLogError("String request is too large (id=%d)...%d > %d", id, static_cast<int>(length), static_cast<int>(kBytes));
         length = kBytes;
     }
     m_containertype = DB_CONTAINERTYPE_STRING;
-    if (InitDatumString(id, bin, access, devicedata, length, m_current, m_default, m_restore, m_previous, m_profile) != 0)
+    if (InitDatumString(id, bin, access, devicedata, length, m_current, m_default, m_previous, m_profile) != 0)
         OsLogError("InitDatumString failed...");
 
     const struct {

@@ -27,7 +27,6 @@ public:
 private:
     char m_current[kBytes];
     char m_default[kBytes];
-    char m_restore[kBytes];
     char m_previous[kBytes];
     char m_profile[kBytes];
 };

@@ -117,21 +117,18 @@ struct DbOverride {
     int32_t ecdocustom;
 };
 
-// What custom colour-dropout learning saves at its begin.
+// What learning a dropout takes over from the settings of the image, and the colour's name.
 struct DbEcdoCustomSettings {
-    int32_t firmware;
     int32_t imageformat;
     int32_t documenttype;
     int32_t mediatype;
     int32_t xresolution;
     int32_t halftones;
-    int32_t windowbin;
     int32_t contrast;
     int32_t threshold;
     int32_t brightness;
     char name[512];
 };
-static_assert(offsetof(DbEcdoCustomSettings, name) == 40);
 
 // One colour table of the scanner. Entry 0 is the head; an entry with value 0 ends the list.
 struct DbColorTable {

@@ -68,6 +68,10 @@ public:
     void SetProfileType(const char* type);
     void SetName(const char* name);
 
+    // No two states of saved profiles have the same one.
+    unsigned GetRevision() const { return m_revision; }
+    void NoteSaved() { m_revision = ++s_revisions; }
+
     // Display names by language ("en_usa" or "l_en_usa"; null: the user's).
     const char* GetLocaleText(const char* language) const;
     // For the user's copy of an installed profile: it has the original's names for as long as its own is unchanged.
@@ -133,6 +137,8 @@ private:
     void FindGraphic();
     void KeepGraphic();
 
+    static inline unsigned s_revisions = 0;
+
     CDatabase* const m_database;
     COsXmlTask* const m_task;
     const EOSCFGPATHMODE m_pathmode;
@@ -143,6 +149,7 @@ private:
     bool m_readonly = false;
     bool m_user = false;
     bool m_filtered = false;
+    unsigned m_revision = ++s_revisions;
     std::vector<DbProfileName> m_names;
     std::optional<std::array<int32_t, kShared>> m_shared;
     char m_version[16] = "";

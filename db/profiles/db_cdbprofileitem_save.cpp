@@ -45,6 +45,7 @@ EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
         OsLogError("Write failed...<%s>", m_filename);
         return OS_STS_FAIL;
     }
+    NoteSaved();
     if (share) {
         status = share->SaveShare();
         if (status != OS_STS_SUCCESS) {

@@ -2,6 +2,7 @@
 
 #include "db/profiles/db_cdbprofilelist.h"
 
+#include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 
 CDbProfileList::CDbProfileList(CDatabase* database, unsigned capacity)
@@ -24,19 +25,6 @@ void CDbProfileList::FilterProfilesByType(const char* type)
 {
     OS_FORWARD(m_pdbprofilelistimpl);
     m_pdbprofilelistimpl->FilterProfilesByType(type);
-}
-
-void CDbProfileList::Remember()
-{
-    OS_FORWARD(m_pdbprofilelistimpl);
-    m_pdbprofilelistimpl->Remember();
-}
-
-const char* CDbProfileList::GetCurrentName()
-{
-    OS_FORWARD(m_pdbprofilelistimpl, "");
-    CDbProfileItem* const current = m_pdbprofilelistimpl->GetCurrentProfile();
-    return current ? current->GetName() : "";
 }
 
 const char* CDbProfileList::GetCurrentProfileDirectory()
@@ -105,10 +93,16 @@ EOSSTS CDbProfileList::SetCurrentNonScanner(const char* name)
     return m_pdbprofilelistimpl->SetCurrentNonScanner(name);
 }
 
-void CDbProfileList::Restore()
+DbChosenProfile CDbProfileList::KeepChosen()
 {
-    OS_FORWARD(m_pdbprofilelistimpl);
-    m_pdbprofilelistimpl->Restore();
+    OS_FORWARD(m_pdbprofilelistimpl, {});
+    return m_pdbprofilelistimpl->KeepChosen();
+}
+
+bool CDbProfileList::PutBackChosen(const DbChosenProfile& kept)
+{
+    OS_FORWARD(m_pdbprofilelistimpl, true);
+    return m_pdbprofilelistimpl->PutBackChosen(kept);
 }
 
 EOSSTS CDbProfileList::Reset(bool toresource)

@@ -5,6 +5,7 @@
 #include "db/core/db_types.h"
 
 class CDbProfileListImpl;
+struct DbChosenProfile;
 
 // What an installation may forbid (configuration value ForceProfileConfig).
 enum EDBPROFILECONFIG : int32_t {
@@ -29,8 +30,6 @@ public:
     EOSSTS Load(const char* text);
     static int CheckConfig(EDBPROFILECONFIG mask);
     void FilterProfilesByType(const char* type);
-    void Remember();
-    const char* GetCurrentName();  // as SetCurrent takes it
     const char* GetCurrentProfileDirectory();
     bool IsProfileReadOnly();
     bool GetSyncProfileFolder();
@@ -44,7 +43,9 @@ public:
     // By stored name. Null or empty: the current profile again; right after a load, which takes no name, the first choice.
     EOSSTS SetCurrent(const char* name);
     EOSSTS SetCurrentNonScanner(const char* name);  // a profile that wasn't made by the driver; 3 when there is none
-    void Restore();                                 // the one of the last Remember
+    DbChosenProfile KeepChosen();
+    // False when the profile has been saved since, or has gone: then the database says what the current one holds now.
+    bool PutBackChosen(const DbChosenProfile& kept);
     EOSSTS Reset(bool toresource);
     // The first bytes of a profile document in a file; some groups only change the values that they hold.
     EOSSTS SetCurrent(const char* group, const char* filename, unsigned size);

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
 
@@ -60,9 +61,30 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
     return ApplyCurrent();
 }
 
-void CDbProfileListImpl::Restore()
+DbChosenProfile CDbProfileListImpl::KeepChosen() const
 {
-    SetCurrent(m_remembered);
+    const CDbProfileItem* const current = Current();
+    return current ? DbChosenProfile{current->GetId(), current->GetRevision(), current->IsProfileHidden()}
+                   : DbChosenProfile();
+}
+
+bool CDbProfileListImpl::PutBackChosen(const DbChosenProfile& kept)
+{
+    const unsigned same = Find([&](const CDbProfileItem& item) {
+        return item.GetRevision() == kept.revision && item.IsProfileHidden() == kept.hidden;
+    });
+    if (same < kSlots) {
+        m_current = same;
+        return true;
+    }
+    const unsigned saved =
+        Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && item.GetId() == kept.id; });
+    if (saved == kSlots || saved == m_current)
+        return false;
+    m_current = saved;
+    if (ApplyCurrent() == OS_STS_SUCCESS)
+        ResetAllProfileNotifications();
+    return false;
 }
 
 EOSSTS CDbProfileListImpl::SetCurrentNonScanner(const char* name)

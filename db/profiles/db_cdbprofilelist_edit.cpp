@@ -125,6 +125,7 @@ EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename,
             OsLogError("SaveShare failed...");
             return status;
         }
+        Current()->NoteSaved();
         status = ResetAllProfileNotifications();
         m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
         return status;

@@ -24,12 +24,6 @@ void CDbProfileListImpl::FilterProfilesByType(const char* type)
     }
 }
 
-void CDbProfileListImpl::Remember()
-{
-    if (Current())
-        COsString::SStrCpy(m_remembered, sizeof m_remembered, Current()->GetName());
-}
-
 // The folders are worked out once per process.
 const char* CDbProfileListImpl::GetCurrentProfileDirectory()
 {

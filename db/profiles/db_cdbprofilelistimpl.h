@@ -18,7 +18,6 @@ public:
     // Headeronly: the default profile's values stay as they are in the database.
     EOSSTS Load(bool headeronly, const char* text);
     void FilterProfilesByType(const char* type);
-    void Remember();
     const char* GetCurrentProfileDirectory();
     bool IsProfileReadOnly() { return Current() && Current()->IsProfileReadonly(); }
     bool GetSyncProfileFolder() { return m_folderchanged; }
@@ -32,7 +31,8 @@ public:
     // Choosing
     EOSSTS SetCurrent(const char* name);
     EOSSTS SetCurrentNonScanner(const char* name);
-    void Restore();
+    DbChosenProfile KeepChosen() const;
+    bool PutBackChosen(const DbChosenProfile& kept);
     EOSSTS Reset(bool toresource);
     void MakeCurrentNonHidden();
 
@@ -103,5 +103,4 @@ private:
     bool m_loadedbutnotset = false;  // no profile has been applied since the load
     bool m_folderchanged = false;
     std::string m_filteredtype;  // of the profiles that this scanner can't use
-    char m_remembered[512] = "";
 };

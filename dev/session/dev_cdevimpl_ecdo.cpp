@@ -287,10 +287,9 @@ EDEVSTS CDevImpl::EcdoCustomBegin()
     database->SetDbState(DB_STATE_CUSTOMLEARN);
     database->ClearDbState(DB_STATE_PREVIEW);
     database->SetCurrentLongFromId(DB_ID_PREVIEWMODE, kDbFalse, false);
+    m_pod->beforelearning = database->Keep();
 
     DbEcdoCustomSettings* const settings = database->GetEcdoCustomSettings();
-    settings->firmware = database->GetFirmware();
-    settings->windowbin = database->GetWindowBin();
     const EDBBIN formerbin = database->GetBinFromWindowBin(database->GetWindowBin());
     EcdoForKept(formerbin, [&](const EcdoKeptSetting& setting) {
         settings->*setting.kept = database->GetCurrentLongFromIdBin(setting.id, formerbin);
@@ -301,7 +300,10 @@ EDEVSTS CDevImpl::EcdoCustomBegin()
     const bool colorrear = database->GetCameraEnable(DB_BIN_COLOR_REAR);
 
     // A plain scan of the front side, in colour when that was chosen.
+    const bool folderchanged = database->ProfileGetSyncProfileFolder();
     database->ProfileReset(true);
+    if (!folderchanged)
+        database->ProfileClearSyncProfileFolder();
     database->SetCurrentLongFromId(DB_ID_COMPRESSION, DB_ID_COMPRESSION_ENUM_GROUP4, false);
     database->SetCurrentLongFromId(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT, false);
     if (!bitonalfront && (colorfront || (!bitonalrear && colorrear))) {
@@ -322,12 +324,9 @@ EDEVSTS CDevImpl::EcdoCustomBegin()
 EDEVSTS CDevImpl::EcdoCustomEnd()
 {
     CDatabase* const database = m_pod->database;
-    const DbEcdoCustomSettings* const settings = database->GetEcdoCustomSettings();
     database->ReloadEcdo();  // now with what was learned
-    database->SetCurrentLongFromId(DB_ID_FIRMWARE, settings->firmware, false);
-    database->ProfileReset(false);
-    database->SetCurrentLongFromId(DB_ID_WINDOWBIN, settings->windowbin, false);
+    database->PutBack(m_pod->beforelearning);
+    m_pod->beforelearning = {};
     database->ClearDbState(DB_STATE_CUSTOMLEARN);
-    database->SetCurrentLongFromId(DB_ID_PREVIEWMODE, kDbFalse, false);
     return DEV_STS_SUCCESS;
 }

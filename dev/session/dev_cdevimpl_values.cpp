@@ -52,35 +52,50 @@ struct Value {
                database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) != DB_ID_PREVIEWMODE_ENUM_TRUE;
     }
 
-    // The command that caused the call answers with the scanner's first refusal.
+    // The command that caused the call, and others perhaps, answers with the scanner's first refusal.
     EOSSTS Record(EDEVSTS status) const
     {
-        if (!refused)
+        if (device->GetDeviceStatusCallback() == DEV_STS_SUCCESS)
             device->SetDeviceStatusCallback(status);
-        refused = refused || status != DEV_STS_SUCCESS;
         return OS_STS_SUCCESS;
     }
-    // A value that only the scanner can hold is lost when the scanner has gone.
-    EOSSTS Unsent() const { return device->IsOnline() ? OS_STS_SUCCESS : Record(DEV_STS_DISCONNECTED); }
+    EOSSTS RecordGet(EDEVSTS status) const
+    {
+        if (status != DEV_STS_SUCCESS && device->GetDeviceStatusCallback() == DEV_STS_SUCCESS) {
+            Record(status);
+            device->m_pod->unread = datum;
+        }
+        return OS_STS_SUCCESS;
+    }
+    // A value that couldn't be read can be set all the same. What only the scanner can hold stays as it was when the scanner
+    // refuses another value, or has gone.
+    EOSSTS RecordSet(EDEVSTS status) const
+    {
+        if (device->m_pod->unread == datum)
+            device->SetDeviceStatusCallback(DEV_STS_SUCCESS);
+        if (status != DEV_STS_SUCCESS && datum->IsToldByScanner())
+            datum->TakeBack();
+        return Record(status);
+    }
+    EOSSTS Unsent() const { return device->IsOnline() ? OS_STS_SUCCESS : RecordSet(DEV_STS_DISCONNECTED); }
 
     CDevImpl* device;
     CDevDevice* host;
     CDatabase* database;
     CDbDatum* datum;
     EDBID id;
-    mutable bool refused = false;
 };
 
 EOSSTS ValueGet(const Value& value, EDBID_FIRMWARE firmware)
 {
     const DpDeviceExchange exchange(value.database);
-    return value.Record(value.host->GetConfig(firmware, value.id));
+    return value.RecordGet(value.host->GetConfig(firmware, value.id));
 }
 
 EOSSTS ValueSet(const Value& value)
 {
     const DpDeviceExchange exchange(value.database);
-    return value.Record(value.host->SetConfig(value.database->GetFirmware(), value.id));
+    return value.RecordSet(value.host->SetConfig(value.database->GetFirmware(), value.id));
 }
 
 // Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
@@ -164,7 +179,8 @@ EOSSTS GetSerialNumber(const Value& value)
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
     const char* const devicetype = ValueDeviceType(database);
-    value.Record(devicetype ? value.host->GetSerialNumber(firmware, devicetype) : value.host->GetConfig(firmware, value.id));
+    value.RecordGet(devicetype ? value.host->GetSerialNumber(firmware, devicetype)
+                               : value.host->GetConfig(firmware, value.id));
     const char* number = DevConfigText(database, "serialnumber");
     if (!number[0])
         number = "00000000";
@@ -182,7 +198,8 @@ EOSSTS SetSerialNumber(const Value& value)
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
     const char* const devicetype = ValueDeviceType(database);
-    value.Record(devicetype ? value.host->SetSerialNumber(firmware, devicetype) : value.host->SetConfig(firmware, value.id));
+    value.RecordSet(devicetype ? value.host->SetSerialNumber(firmware, devicetype)
+                               : value.host->SetConfig(firmware, value.id));
     return OS_STS_SUCCESS;
 }
 
@@ -193,7 +210,7 @@ EOSSTS Meter(const Value& value, EDEVCMDTYPE type)
     const EDEVSTS status = value.host->SendMeterCommand(firmware, type, value.id, nullptr);
     if (status == DEV_STS_SUCCESS)
         value.device->m_pod->meters[value.id] = firmware;
-    return value.Record(status);
+    return type == DEV_CMDTYPE_SET ? value.RecordSet(status) : value.RecordGet(status);
 }
 
 EOSSTS GetMeter(const Value& value)

@@ -13,8 +13,8 @@
 #include <thread>
 #include <vector>
 
-#include "db/core/db_kept.h"
 #include "db/core/db_lookup2.h"
+#include "db/core/db_snapshot.h"
 #include "dev/dev_types.h"
 #include "drv/gui/drv_cdrvtaskmgr.h"
 #include "drv/gui/drv_cstamp.h"
@@ -305,7 +305,7 @@ private:
     std::atomic<bool> m_scanended{true};  // no preview image is out
 
     // Under the interface lock
-    DbKept m_kept;                                            // what Cancel goes back to
+    DbSnapshot m_kept;                                        // what Cancel goes back to
     bool m_endafterscan = false, m_restoreafterscan = false;  // what the front end's scan has held up
     CDbDatum* m_registered[kDbBins][kDbIds] = {};
     std::vector<std::string> m_undefined[kDbBins];

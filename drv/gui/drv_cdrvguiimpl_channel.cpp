@@ -103,7 +103,7 @@ void CDrvGuiImpl::ResetFlags()
     if (std::exchange(m_endafterscan, false))
         EndOpenWork();
     if (std::exchange(m_restoreafterscan, false))
-        m_database->ReturnTo(m_kept);
+        m_database->PutBack(m_kept);
 }
 
 void CDrvGuiImpl::ReleaseButtons()
@@ -179,7 +179,7 @@ EDRVGUISTART CDrvGuiImpl::GuiActionStart()
         OsLogError("The model has no settings program...<%s>", program);
         return DRV_GUISTART_NOPROGRAM;
     }
-    m_kept = m_database->KeepAll();
+    m_kept = m_database->Keep();
     m_database->ProfileClearSyncProfileFolder();  // only this window's changes of the profiles turn Cancel into OK
     ClearRegistration();
     ReleaseButtons();
@@ -300,7 +300,7 @@ void CDrvGuiImpl::CancelForLostProgram()
     const DrvInterfaceScope interface(this, "CancelForLostProgram");
     EndOpenWork();
     if (!IsScanning())
-        m_database->ReturnTo(m_kept);
+        m_database->PutBack(m_kept);
     RaiseButton("cancel");
 }
 

@@ -59,7 +59,7 @@ bool CDrvGuiImpl::RequestOkCancel(bool ok, bool onlyrestore)
     if ((forced || !ok) && IsScanning())
         m_restoreafterscan = true;
     else if (forced || !ok)
-        m_database->ReturnTo(m_kept);
+        m_database->PutBack(m_kept);
     if (onlyrestore)
         return forced || !ok;
 

@@ -163,32 +163,23 @@ void SetCropping(CDatabase* database, int mode)
     links.Follow();
 }
 
-// A value that lives in the scanner stays as it was when the scanner refuses it.
+// False also when the scanner refuses a value that lives there.
 bool SetStoreNumber(CDatabase* database, CDev* dev, CDbDatum* datum, int number)
 {
-    const int former = datum->GetCurrentLongNoCallback();
+    const bool again = number == datum->GetCurrentLongNoCallback() && SetIsAmong(datum->GetId(), kSetAlways);
     dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
-    if (database->SetCurrentLong(datum, number, /*force=*/number == former && SetIsAmong(datum->GetId(), kSetAlways)))
-        return false;
-    if (dev->GetDeviceStatusCallback() == DEV_STS_SUCCESS)
-        return true;
-    const DbStateScope unsent(database, DB_STATE_DEVICEEXCHANGE);
-    database->SetCurrentLong(datum, former, /*force=*/false);
-    return false;
+    return database->SetCurrentLong(datum, number, /*force=*/again) == DB_STS_SUCCESS &&
+           dev->GetDeviceStatusCallback() == DEV_STS_SUCCESS;
 }
 
 bool SetStoreText(CDatabase* database, CDev* dev, CDbDatum* datum, const std::string& text)
 {
     const std::string former = datum->GetCurrentStringNoCallback();
     dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
-    if (database->SetCurrentString(datum, text.c_str()))
+    if (database->SetCurrentString(datum, text.c_str()) || dev->GetDeviceStatusCallback() != DEV_STS_SUCCESS)
         return false;
     // The database keeps a text that can't be changed now, and calls that a success.
-    if (dev->GetDeviceStatusCallback() == DEV_STS_SUCCESS)
-        return datum->IsModifiable() || text == former || datum->GetCurrentStringNoCallback() != former;
-    const DbStateScope unsent(database, DB_STATE_DEVICEEXCHANGE);
-    datum->ForceCurrentString(former.c_str());
-    return false;
+    return datum->IsModifiable() || text == former || datum->GetCurrentStringNoCallback() != former;
 }
 
 // The digits at its beginning. What doesn't fit must not turn into another number that does.
@@ -244,7 +235,7 @@ struct CDrvGuiImpl::Change {
     CDbDatum* datum;
     std::string text;
     bool listed;  // it came with a list of items
-    int formercropping;
+    const DbSnapshot& before;
     int number = 0;  // the text's meaning for an enumeration or a range
 
     EDBID Id() const { return datum->GetId(); }
@@ -270,12 +261,14 @@ int CDrvGuiImpl::DispatcherSetValue(COsXml* request, long long reply)
     CDbDatum* const datum = lookup ? m_database->Find(static_cast<EDBID>(lookup->id)) : nullptr;
     if (listed && !datum)
         OsLogError("%s is NULL <%s>", lookup ? "hdbdatum" : "pdblookup2", keyword.c_str());
+    const DbSnapshot before = m_database->Keep();
     if (listed && !(datum && DispatchSetValueSubCommand(datum, parts[2]))) {
         OsLogDebug("Subcommand failed...%s", keyword.c_str());
+        m_database->PutBack(before);
         return datum ? AnswerValue(reply, DRV_STS_FAIL, datum) : CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     }
     if (datum) {
-        Change change{datum, parts[1].content, listed, SetCurrentOf(m_database, DB_ID_CROPPINGMODE)};
+        Change change{datum, parts[1].content, listed, before};
         return SetValue(change, reply);
     }
     OsLogError("Unrecognized item...<%s>", keyword.c_str());
@@ -366,7 +359,8 @@ EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
 {
     const SetLinks links(m_database, change.datum);
     if (SetIsAmong(change.Id(), kSetFrame)) {
-        if (!m_database->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(change.formercropping)))
+        const int cropping = SetCurrentOf(m_database, DB_ID_CROPPINGMODE);
+        if (!m_database->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(cropping)))
             SetCropping(m_database, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         if (!SetIsValidFrame(m_database, change.Id(), change.number))
             return DRV_STS_BADVALUE;
@@ -394,8 +388,7 @@ EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
 
 int CDrvGuiImpl::RefuseValue(const Change& change, EDRVSTS status, long long reply)
 {
-    if (SetIsAmong(change.Id(), kSetFrame))
-        SetCropping(m_database, change.formercropping);
+    m_database->PutBack(change.before);
     return AnswerValue(reply, status, change.datum);
 }
 
@@ -502,8 +495,11 @@ void CDrvGuiImpl::OfferPreview(long long reply)
 int CDrvGuiImpl::SetProfile(const std::string& name, long long reply)
 {
     const bool previewed = SetIsPreviewOn(m_database);
-    if (m_database->ProfileSetCurrent(name.c_str()) != OS_STS_SUCCESS)
+    const DbSnapshot before = m_database->Keep();
+    if (m_database->ProfileSetCurrent(name.c_str()) != OS_STS_SUCCESS) {
+        m_database->PutBack(before);
         CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
+    }
 
     const auto on = [this](EDBBIN bin) { return m_database->GetCameraEnable(bin); };
     const int shown = m_database->GetWindowBin();
@@ -527,13 +523,13 @@ struct CDrvGuiImpl::ChangeList {
 
 int CDrvGuiImpl::DispatcherSetValueList(COsXml* request, long long reply)
 {
-    m_database->RememberAll();
+    const DbSnapshot before = m_database->Keep();
     m_database->NotifyResetAll();
     ChangeList list;
     for (const DrvElement& element : DrvGuiChildren(request)) {
         if (TakeListElement(list, element))
             continue;
-        m_database->RestoreAll();
+        m_database->PutBack(before);
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     }
     if (list.background && SetIsPreviewOn(m_database))

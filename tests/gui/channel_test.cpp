@@ -2,6 +2,8 @@
 
 #include "tests/gui/channel.h"
 
+#include "db/core/db_lookup2.h"
+#include "tests/support/driver/settings.h"
 #include "tests/support/driver/sortrules.h"
 
 namespace {
@@ -29,6 +31,31 @@ TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
     EXPECT_EQ(Status("uiend"), "success");
     EXPECT_EQ(Status("resourcebegin"), "success");  // the scanner was given back
     EXPECT_EQ(ScannedResolution(), "150_dpi");
+}
+
+// Whatever the window changed, a wrong value and the editor of dropout colours among it.
+TEST_F(Channel, CancelLeavesNoTrace)
+{
+    Open("inquiry everything\n");
+    OsTestSettings settings;
+    ASSERT_EQ(Set("contrast", "7"), "success");  // isn't saved
+    for (int round = 0; round < 3; ++round) {
+        const std::string before = settings.Report();
+        ShowAgain();
+        for (int changes = 0; changes < 40; ++changes) {
+            const OsTestSettings::Setting& setting = settings.DrawSetting();
+            Change(setting.lookup->lexicon, settings.DrawValue(setting));
+        }
+        const std::string changed = settings.Report();
+        EXPECT_NE(changed, before);
+        window.Ask("<ecdocustombegin></ecdocustombegin>");
+        window.Ask("<ecdocustomend></ecdocustomend>");
+        EXPECT_EQ(settings.Difference(changed, settings.Report()), "");
+        EXPECT_EQ(window.Status("requestcancel"), "success");
+        EXPECT_EQ(Event("uibutton"), "cancel");
+        EXPECT_EQ(Status("uiend"), "success");
+        EXPECT_EQ(settings.Difference(before, settings.Report()), "");
+    }
 }
 
 TEST_F(Channel, OkTakesChangesOfALockedProfileBack)

@@ -118,7 +118,7 @@ TEST(PaperRules, CountsAndTimeouts)
         {"an empty feeder leaves the first sheet to the flatbed", "everything", {"papersource=adfflatbed"}, {">adftimeoutfirstpage=0"}},
         {"power-off has a switch", "everything", {"powerofftimeoutenabled=false"}, {"powerofftimeout@disabled", ">powerofftimeout=60"}},
         {"a scanner that can only sleep", "everything +swappowerandsleep", {}, {">lowpowermodetimeout=60", ">powerofftimeout=0"}},
-        {"a time out of range is moved to the limit, and refused", "everything", {"powerofftimeout!100000"}, {"powerofftimeout=240"}},
+        {"a time out of range is refused", "everything", {"powerofftimeout!100000"}, {"powerofftimeout=60"}},
     });
     // clang-format on
 }

@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "db/core/db_kept.h"
+#include "db/core/db_snapshot.h"
 #include "tests/profiles/profiles_fixture.h"
 #include "tests/support/common/smalldisk.h"
 
@@ -51,13 +51,10 @@ TEST_F(Profiles, SettingsComeBackWithTheirProfile)
 TEST_F(Profiles, OneIsModifiedJustWhileSomethingDiffers)
 {
     Restart("everything");
-    Database()->RememberAll();  // as for a command that fails
+    const DbSnapshot kept = Database()->Keep();  // as for a command that fails
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
-    Database()->RestoreAll();
-    EXPECT_FALSE(Database()->ProfileIsModified());
-    const DbKept kept = Database()->KeepAll();  // as for a settings window that is cancelled
     Set(DB_ID_PRINTERINDEX, 7);
-    Database()->ReturnTo(kept);
+    Database()->PutBack(kept);
     EXPECT_FALSE(Database()->ProfileIsModified());
 
     SetImage(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 8004);
@@ -75,6 +72,25 @@ TEST_F(Profiles, OneIsModifiedJustWhileSomethingDiffers)
     EXPECT_TRUE(Database()->ProfileIsModified());
     EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
     EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "mine");
+}
+
+// A cancelled window takes back its settings, not its profiles.
+TEST_F(Profiles, SavedOnesStayWhenTheSettingsComeBack)
+{
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    for (const char* const also : {"", "B"}) {
+        const DbSnapshot kept = Database()->Keep();
+        SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, *also ? 5 : 9);
+        ASSERT_EQ(Database()->ProfileCreate(also, nullptr), 0);
+        EXPECT_FALSE(Database()->ProfileIsModified());
+        Database()->PutBack(kept);
+        EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+        EXPECT_TRUE(Shown().count("A**"));
+    }
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 9);
+    EXPECT_TRUE(Shown().count("A*"));
+    EXPECT_TRUE(Shown().count("B"));
 }
 
 TEST_F(Profiles, InstalledOnesDoWhatTheirNameSays)
