@@ -11,6 +11,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
@@ -260,12 +261,22 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     SpawnDetachFail(plan, kDetachExec);
 }
 
-[[noreturn]] static void SpawnDetachIntermediate(const SpawnDetachPlan& plan)
+// All but the report. The program outlives this one, which may be a server with thousands of them.
+static void SpawnDetachCloseDescriptors(const SpawnDetachPlan& plan)
 {
-    constexpr int kDescriptors = 256;
-    for (int descriptor = STDERR_FILENO + 1; descriptor < kDescriptors; ++descriptor)
+    constexpr int kFirst = STDERR_FILENO + 1;
+    if ((plan.report == kFirst || syscall(SYS_close_range, kFirst, plan.report - 1, 0) == 0) &&
+        syscall(SYS_close_range, plan.report + 1, UINT_MAX, 0) == 0)
+        return;
+    constexpr int kDescriptors = 256;  // a kernel without that call
+    for (int descriptor = kFirst; descriptor < kDescriptors; ++descriptor)
         if (descriptor != plan.report)
             syscall(SYS_close, descriptor);
+}
+
+[[noreturn]] static void SpawnDetachIntermediate(const SpawnDetachPlan& plan)
+{
+    SpawnDetachCloseDescriptors(plan);
     const long in = syscall(SYS_openat, AT_FDCWD, "/dev/null", O_RDONLY | O_CLOEXEC);
     const long out = syscall(SYS_openat, AT_FDCWD, "/dev/null", O_WRONLY | O_CLOEXEC);
     syscall(SYS_dup2, in, STDIN_FILENO);

@@ -167,6 +167,8 @@ TEST(Child, DetachedProgramIsNoChild)
     const OsTestInstallation installation;
     const OsTestServices services;
     const std::string told = installation.Var("/told");
+    constexpr int kPort = 700;  // a server's; the program outlives the server
+    ASSERT_EQ(dup2(STDOUT_FILENO, kPort), kPort);
     COsThread child;
     ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH,
                        "ps -o pid=,sid= $$ > " + told + ".new; mv " + told + ".new " + told + "; exec sleep 60"),
@@ -179,6 +181,9 @@ TEST(Child, DetachedProgramIsNoChild)
     while (!std::filesystem::exists(told))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_EQ(std::stoul(OsTestInstallation::Read(told)), pid);
+    const std::filesystem::directory_iterator descriptors("/proc/" + std::to_string(pid) + "/fd");
+    EXPECT_EQ(std::distance(begin(descriptors), end(descriptors)), 3);
+    close(kPort);
     EXPECT_TRUE(COsThread::KillProcess(pid, 20000, SIGKILL));
 
     const std::string broken = installation.Var("/broken");
