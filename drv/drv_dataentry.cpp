@@ -8,6 +8,7 @@
 #include "drv/drv_services.h"
 #include "drv/drv_text.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -15,18 +16,18 @@ namespace {
 // Commands run side by side; the open and the close wait for them.
 std::shared_mutex s_dataLock;
 CDevDataEntry* s_dataEntry = nullptr;  // it holds the services
-DrvReplies s_dataReplies;
+OsLasting<DrvReplies> s_dataReplies;
 
 const char* DataOpen(const char* task)
 {
     const std::unique_lock lock(s_dataLock);
     if (s_dataEntry)
-        return s_dataReplies.Keep(s_dataEntry->Process(task).c_str());
+        return s_dataReplies->Keep(s_dataEntry->Process(task).c_str());
     if (!DrvServicesAcquire(task))
         return COsXmlTask::ReportStatusFail();
     s_dataEntry = OsNew<CDevDataEntry>(task);
     if (s_dataEntry)
-        return s_dataReplies.Keep(s_dataEntry->Answer(task, "success").c_str());
+        return s_dataReplies->Keep(s_dataEntry->Answer(task, "success").c_str());
     DrvServicesRelease();
     return COsXmlTask::ReportStatusFail();
 }
@@ -50,7 +51,7 @@ const char* DataEnter(const char* task)
     if (name == "interfaceclose")
         return DataClose();
     const std::shared_lock lock(s_dataLock);
-    return s_dataEntry ? s_dataReplies.Keep(s_dataEntry->Process(task).c_str()) : COsXmlTask::ReportStatusFail();
+    return s_dataEntry ? s_dataReplies->Keep(s_dataEntry->Process(task).c_str()) : COsXmlTask::ReportStatusFail();
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "drv/drv_text.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/monitor/os_eventlibrary.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -16,7 +17,7 @@ namespace {
 
 std::mutex s_relayLock;
 OsEventLibrary* s_relayLibrary = nullptr;  // between open and close; it holds the services
-std::string s_relayLastReply;              // outlives the library and the services
+OsLasting<std::string> s_relayLastReply;   // outlives the library and the services
 
 const char* RelayPass(const char* task)
 {
@@ -26,10 +27,10 @@ const char* RelayPass(const char* task)
 
 const char* RelayEnd(const char* reply)
 {
-    s_relayLastReply = reply;
+    *s_relayLastReply = reply;
     OsDelete(s_relayLibrary);
     DrvServicesRelease();
-    return s_relayLastReply.c_str();
+    return s_relayLastReply->c_str();
 }
 
 const char* RelayOpen(const char* task)

@@ -17,6 +17,7 @@
 #include "drv/drv_text.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/core/os_lastresort.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
@@ -24,14 +25,14 @@
 
 namespace {
 
-DrvReplies s_drvReplies;
+OsLasting<DrvReplies> s_drvReplies;
 bool s_drvServicesWait = false;  // started, but no session came of it: the next open takes them over
 
 // Asks the session beside a running command.
 const char* AskBeside(const char* (CDriver::*question)(const char*), const char* task)
 {
     const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
-    return g_drvshared.session ? s_drvReplies.Keep((g_drvshared.session->*question)(task)) : COsXmlTask::ReportStatusFail();
+    return g_drvshared.session ? s_drvReplies->Keep((g_drvshared.session->*question)(task)) : COsXmlTask::ReportStatusFail();
 }
 
 CDriver* SetSession(CDriver* session)
@@ -131,10 +132,10 @@ const char* Enter(const char* task)
         command.lock();
     }
     if (name == "interfaceopen")
-        return s_drvReplies.Keep(Open(task));
+        return s_drvReplies->Keep(Open(task));
     if (name == "interfaceclose")
         return Close();
-    return g_drvshared.session ? s_drvReplies.Keep(g_drvshared.session->Process(task)) : COsXmlTask::ReportStatusFail();
+    return g_drvshared.session ? s_drvReplies->Keep(g_drvshared.session->Process(task)) : COsXmlTask::ReportStatusFail();
 }
 
 }  // namespace

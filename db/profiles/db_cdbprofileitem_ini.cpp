@@ -10,6 +10,7 @@
 #include "db/profiles/db_profileini.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
+#include "os/core/os_lasting.h"
 
 namespace {
 
@@ -88,11 +89,11 @@ const char* IniFamilyOf(const char* model)
 // For a file that has no name. The time is all that tells such profiles apart, so no two get the same.
 IniHeader IniMakeUpHeader(CDatabase* database)
 {
-    static std::string s_latest;
+    static OsLasting<std::string> s_latest;
     std::string time;
-    while ((time = DbProfileTime()) == s_latest)
+    while ((time = DbProfileTime()) == *s_latest)
         COsTime::Sleep(1, OS_UNIT, __LINE__);
-    s_latest = time;
+    *s_latest = time;
     const char* const model = database->ConfigExists("model", DB_CONFIGTARGET_ADF)
                                   ? database->ConfigGetString("model", DB_CONFIGTARGET_ADF)
                                   : nullptr;

@@ -16,6 +16,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 
 namespace {
 
@@ -198,6 +199,6 @@ bool COsCfg::IsService(bool terminalonly)
 
 const char* COsCfg::GetDrvletMode()
 {
-    static const std::string s_strMode = OsCfgElement(GetDrvletIdentity(), "mode");
-    return s_strMode.c_str();
+    static OsLasting<const std::string> s_strMode(OsCfgElement(GetDrvletIdentity(), "mode"));
+    return s_strMode->c_str();
 }

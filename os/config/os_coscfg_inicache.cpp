@@ -15,6 +15,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
@@ -24,7 +25,7 @@ namespace {
 constexpr size_t kProfiles = 16;
 
 std::mutex s_mutexProfile;
-std::vector<OsIniFile> s_aoscfgprofile;
+OsLasting<std::vector<OsIniFile>> s_aoscfgprofile;
 
 OsIniStamp IniStampOf(const struct stat& info)
 {
@@ -61,7 +62,7 @@ std::string IniText(const std::vector<std::string>& lines)
 void OsCfgProfileClear()
 {
     std::lock_guard lock(s_mutexProfile);
-    s_aoscfgprofile.clear();
+    s_aoscfgprofile->clear();
 }
 
 OsIniFile::Line OsIniFile::Section(const std::string& section)
@@ -119,12 +120,12 @@ OsIniCache::Owner OsIniCache::FindOwner()
 
 std::vector<OsIniFile>& OsIniCache::Files()
 {
-    return s_aoscfgprofile;
+    return *s_aoscfgprofile;
 }
 
 OsIniFile* OsIniCache::Find(const std::string& file)
 {
-    for (OsIniFile& profile : s_aoscfgprofile)
+    for (OsIniFile& profile : *s_aoscfgprofile)
         if (strcasecmp(profile.strFile.c_str(), file.c_str()) == 0)
             return &profile;
     return nullptr;
@@ -229,16 +230,16 @@ OsIniFile* OsIniCache::Obtain(const std::string& file, bool keepedits)
         return profile;
     }
 
-    if (s_aoscfgprofile.size() >= kProfiles) {
-        for (OsIniFile& profile : s_aoscfgprofile)
+    if (s_aoscfgprofile->size() >= kProfiles) {
+        for (OsIniFile& profile : *s_aoscfgprofile)
             Write(profile);
-        std::erase_if(s_aoscfgprofile, [](const OsIniFile& profile) { return !profile.blChanged; });
-        if (s_aoscfgprofile.size() >= kProfiles)
+        std::erase_if(*s_aoscfgprofile, [](const OsIniFile& profile) { return !profile.blChanged; });
+        if (s_aoscfgprofile->size() >= kProfiles)
             return nullptr;
     }
     OsIniFile profile;
     profile.strFile = file;
     if (!Load(profile))
         return nullptr;
-    return &s_aoscfgprofile.emplace_back(std::move(profile));
+    return &s_aoscfgprofile->emplace_back(std::move(profile));
 }

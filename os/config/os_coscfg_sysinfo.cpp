@@ -20,6 +20,7 @@
 #include "os/config/os_coscfgimpl.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 
 namespace {
 
@@ -161,10 +162,10 @@ void SysLoadProcessors(SysInfo& info)
 
 const SysInfo& SysGetInfo()
 {
-    static const SysInfo s_nothing;
+    static OsLasting<const SysInfo> s_nothing;
     COsCfgImpl::LoadSystemInfo();
     const SysInfo* const info = s_oscfgsysteminfo.load(std::memory_order_acquire);
-    return info ? *info : s_nothing;
+    return info ? *info : *s_nothing;
 }
 
 const char* SysGetVolumeSerial()

@@ -5,6 +5,7 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costime.h"
+#include "os/core/os_lasting.h"
 #include "os/monitor/os_buttons.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 #include "os/xml/os_cosjson.h"
@@ -19,9 +20,9 @@ constexpr uint32_t kEventProgramSize = 512;
 bool IsNewRecord(const std::string& file, const std::string& record)
 {
     static std::mutex s_lock;
-    static std::map<std::string, std::string> s_last;
+    static OsLasting<std::map<std::string, std::string>> s_last;
     const std::lock_guard lock(s_lock);
-    return std::exchange(s_last[file], record) != record;
+    return std::exchange((*s_last)[file], record) != record;
 }
 
 void StartProgramOfRecord(const OsFileInfo& file)

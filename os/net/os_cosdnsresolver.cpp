@@ -17,6 +17,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/files/os_library.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/net/os_cossocket.h"
@@ -60,7 +61,7 @@ std::string ResolverListedAddress(const char* name)
 }
 
 std::mutex s_resolverLock;
-std::condition_variable s_resolverChanged;
+OsLasting<std::condition_variable> s_resolverChanged;
 int s_resolverOffs = 0;  // see OsLookUpsOff
 
 // The library's query can't be called off. So it runs on a thread of its own, which can be cancelled while it waits.
@@ -80,7 +81,7 @@ public:
         pthread_t thread;
         if (s_resolverOffs || pthread_create(&thread, nullptr, Ask, this) != 0)
             return -1;
-        s_resolverChanged.wait(lock, [this] { return m_answered || s_resolverOffs; });
+        s_resolverChanged->wait(lock, [this] { return m_answered || s_resolverOffs; });
         lock.unlock();
         pthread_cancel(thread);
         pthread_join(thread, nullptr);
@@ -96,7 +97,7 @@ private:
         const std::lock_guard lock(s_resolverLock);
         own.m_length = length;
         own.m_answered = true;
-        s_resolverChanged.notify_all();
+        s_resolverChanged->notify_all();
         return nullptr;
     }
 
@@ -213,7 +214,7 @@ OsLookUpsOff::OsLookUpsOff()
 {
     const std::lock_guard lock(s_resolverLock);
     ++s_resolverOffs;
-    s_resolverChanged.notify_all();
+    s_resolverChanged->notify_all();
 }
 
 OsLookUpsOff::~OsLookUpsOff()

@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <netdb.h>
+#include <openssl/crypto.h>
 #include <strings.h>
 #include <sys/socket.h>
 
@@ -19,6 +20,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_library.h"
 #include "os/net/os_cossocketimpl.h"
@@ -59,11 +61,12 @@ struct HttpLibrary : OsLibrary {
     OS_ENTRY_POINT(curl_easy_cleanup);
     OS_ENTRY_POINT(curl_slist_append);
     OS_ENTRY_POINT(curl_slist_free_all);
+    OS_OPTIONAL_ENTRY_POINT(OPENSSL_init_crypto);  // of the libcrypto that libcurl brings along
 };
 
 std::mutex s_httpLock;
-std::shared_ptr<HttpLibrary> s_httpLibrary;  // each running request holds it too
-bool s_httpWasFound = false;                 // a process takes the library once
+OsLasting<std::shared_ptr<HttpLibrary>> s_httpLibrary;  // each running request holds it too
+bool s_httpWasFound = false;                            // a process takes the library once
 
 std::string HttpFindLibrary()
 {
@@ -82,7 +85,7 @@ EOSSTS HttpLoadLibrary(std::shared_ptr<HttpLibrary>& loaded)
 {
     const std::lock_guard one(s_httpLock);
     if (s_httpWasFound) {
-        loaded = s_httpLibrary;
+        loaded = *s_httpLibrary;
         return loaded ? OS_STS_SUCCESS : OS_STS_CANCEL;
     }
     const std::string path = HttpFindLibrary();
@@ -97,11 +100,14 @@ EOSSTS HttpLoadLibrary(std::shared_ptr<HttpLibrary>& loaded)
         return OS_STS_FAIL;
     }
     s_httpWasFound = true;
+    // Or libcrypto tidies up as soon as the program ends, while requests may still run.
+    if (library->OPENSSL_init_crypto)
+        library->OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     if (const CURLcode failure = library->curl_global_init(CURL_GLOBAL_ALL)) {
         OsLogError("m_pfncurlglobalinit failed...<%s>", library->curl_easy_strerror(failure));
         return OS_STS_FAIL;
     }
-    loaded = s_httpLibrary = std::move(library);
+    loaded = *s_httpLibrary = std::move(library);
     return OS_STS_SUCCESS;
 }
 
@@ -406,5 +412,5 @@ void COsSocket::HttpCancel(bool a_blClose)
 void COsSocketImpl::HttpCleanupStatic()
 {
     const std::lock_guard one(s_httpLock);
-    s_httpLibrary.reset();
+    s_httpLibrary->reset();
 }

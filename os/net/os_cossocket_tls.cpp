@@ -16,6 +16,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_library.h"
 #include "os/net/os_cossocketimpl.h"
@@ -59,7 +60,7 @@ constexpr int kTlsShortestHandshakeMs = 10000;
 constexpr int kTlsRecordBytes = 16384;
 
 std::mutex s_tlsLock;
-std::shared_ptr<SocketTlsLibrary> s_tlsLibrary;  // each connection holds it too
+OsLasting<std::shared_ptr<SocketTlsLibrary>> s_tlsLibrary;  // each connection holds it too
 
 // The newest version in the system's folder.
 std::string TlsFindLibrary()
@@ -80,10 +81,10 @@ std::shared_ptr<SocketTlsLibrary> TlsLibrary()
 {
     const OsCancelOff whole;
     const std::lock_guard one(s_tlsLock);
-    if (!s_tlsLibrary)
+    if (!*s_tlsLibrary)
         if (auto library = std::make_shared<SocketTlsLibrary>(); library->Load())
-            s_tlsLibrary = std::move(library);
-    return s_tlsLibrary;
+            *s_tlsLibrary = std::move(library);
+    return *s_tlsLibrary;
 }
 
 }  // namespace
@@ -116,8 +117,9 @@ bool SocketTlsLibrary::HasEntryPoints(const std::string& path) const
 
 bool SocketTlsLibrary::MakeContext()
 {
+    // Or libcrypto tidies up as soon as the program ends, and the scan can't be ended any more.
     if (OPENSSL_init_ssl)
-        OPENSSL_init_ssl(0, nullptr);
+        OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
     else
         library_init();
     if (OPENSSL_init_crypto)
@@ -245,5 +247,5 @@ void COsSocketImpl::TlsFree()
 void COsSocketImpl::TlsCleanupStatic()
 {
     const std::lock_guard one(s_tlsLock);
-    s_tlsLibrary.reset();
+    s_tlsLibrary->reset();
 }

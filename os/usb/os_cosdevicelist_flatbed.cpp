@@ -7,6 +7,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_usbtext.h"
@@ -94,8 +95,8 @@ std::vector<PairingScanner> PairingFindScanners()
 // As they were installed at the first look.
 const std::vector<PairingScanner>& PairingScanners()
 {
-    static const std::vector<PairingScanner> s_alegacyscanner = PairingFindScanners();
-    return s_alegacyscanner;
+    static OsLasting<const std::vector<PairingScanner>> s_alegacyscanner(PairingFindScanners());
+    return *s_alegacyscanner;
 }
 
 // Scanners that have no list of their own: one that has gone frees its flatbeds, one that is there takes them.

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 
@@ -19,7 +20,7 @@ struct LockFileShared {
 
 // By path; a file stands here as long as its byte is locked.
 std::mutex s_mutexLockFiles;
-std::map<std::string, LockFileShared> s_lockfiles;
+OsLasting<std::map<std::string, LockFileShared>> s_lockfiles;
 
 EOSSTS LockFileTake(COsFile& file, const std::string& path, const char* name)
 {
@@ -41,9 +42,9 @@ EOSSTS OsUsbLockFile::TryLock(const char* name)
     if (m_locked)
         return OS_STS_SUCCESS;
     const std::lock_guard lock(s_mutexLockFiles);
-    LockFileShared& shared = s_lockfiles[m_szLockPath];
+    LockFileShared& shared = (*s_lockfiles)[m_szLockPath];
     if (const EOSSTS taken = shared.holders ? OS_STS_SUCCESS : LockFileTake(shared.file, m_szLockPath, name)) {
-        s_lockfiles.erase(m_szLockPath);
+        s_lockfiles->erase(m_szLockPath);
         return taken;
     }
     ++shared.holders;
@@ -56,11 +57,11 @@ void OsUsbLockFile::Unlock()
     if (!std::exchange(m_locked, false))
         return;
     const std::lock_guard lock(s_mutexLockFiles);
-    LockFileShared& shared = s_lockfiles[m_szLockPath];
+    LockFileShared& shared = (*s_lockfiles)[m_szLockPath];
     if (--shared.holders > 0)
         return;
     shared.file.Unlock(0, 1);  // a forked child may still have the descriptor
-    s_lockfiles.erase(m_szLockPath);
+    s_lockfiles->erase(m_szLockPath);
 }
 
 bool OsUsbLockFile::IsHeldHere(const char* path)
@@ -69,7 +70,7 @@ bool OsUsbLockFile::IsHeldHere(const char* path)
     if (OsPathStat(path, &wanted) != 0)
         return false;
     const std::lock_guard lock(s_mutexLockFiles);
-    return std::ranges::any_of(s_lockfiles, [&](const auto& held) {
+    return std::ranges::any_of(*s_lockfiles, [&](const auto& held) {
         struct stat file;
         return OsPathStat(held.first.c_str(), &file) == 0 && file.st_dev == wanted.st_dev && file.st_ino == wanted.st_ino;
     });

@@ -1,5 +1,6 @@
 #include "sim/device/element.h"
 
+#include "os/core/os_lasting.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -48,9 +49,9 @@ const Element* Element::Find(const char* child) const
 
 const std::string& Element::Get(const char* child) const
 {
-    static const std::string none;
+    static OsLasting<const std::string> s_none;
     const Element* const element = Find(child);
-    return element ? element->text : none;
+    return element ? element->text : *s_none;
 }
 
 std::string Tag(const std::string& name, const std::string& content)

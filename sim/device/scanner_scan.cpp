@@ -45,11 +45,11 @@ std::string Scanner::SetupEnd(const Element& command, std::string& reports)
 
 std::string Scanner::CreateCamera(const Element& command, std::string& reports)
 {
-    static const std::set<std::string> kOwn = {"cameratype", "cameraid", "illumination"};
+    const std::set<std::string> own = {"cameratype", "cameraid", "illumination"};
     const std::string& type = command.Get("cameratype");
     if (type != "flatbed" && !m_settings.HasValue("cameratype", type))
         return "fail";
-    if (!Check(command, kOwn, reports))
+    if (!Check(command, own, reports))
         return "fail";
     m_cameras.insert(command.Get("cameraid"));
     return "success";
@@ -57,9 +57,9 @@ std::string Scanner::CreateCamera(const Element& command, std::string& reports)
 
 std::string Scanner::WindowAdd(const Element& command, std::string& reports)
 {
-    static const std::set<std::string> kOwn = {"cameraid", "windowtype", "windowid", "findregions", "patchtogglestate"};
+    const std::set<std::string> own = {"cameraid", "windowtype", "windowid", "findregions", "patchtogglestate"};
     const std::string& camera = command.Get("cameraid");
-    if (!m_cameras.contains(camera) || !Check(command, kOwn, reports))
+    if (!m_cameras.contains(camera) || !Check(command, own, reports))
         return "fail";
 
     ScanWindow window = {.id = command.Get("windowid"), .view = {}, .cropping = command.Get("imagecroppingmode")};

@@ -1,6 +1,7 @@
 // The entry point for velmond: it builds the service's event monitor, and tells velmond when a pairing has changed.
 
 #include "os/config/os_coscfg_ask.h"
+#include "os/core/os_lasting.h"
 #include "os/files/os_cosfile.h"
 #include "sim/device/evententry.h"
 
@@ -59,11 +60,11 @@ private:
     std::unique_ptr<COsUsb> m_transport;
 };
 
-EventEntry g_service("service", []() -> EventSession* { return new ServiceSession; });
+OsLasting<EventEntry> g_service("service", []() -> EventSession* { return new ServiceSession; });
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] const char* DeviceEvent(const char* task)
 {
-    return g_service.Enter(task);
+    return g_service->Enter(task);
 }

@@ -3,6 +3,7 @@
 
 #include "os/config/os_services.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "sim/device/evententry.h"
 
 const char* g_szOsXml =
@@ -76,11 +77,11 @@ private:
     std::unique_ptr<COsUsb> m_transport;
 };
 
-EventEntry g_client("event", []() -> EventSession* { return new ClientSession; });
+OsLasting<EventEntry> g_client("event", []() -> EventSession* { return new ClientSession; });
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] const char* DeviceEvent(const char* task)
 {
-    return g_client.Enter(task);
+    return g_client->Enter(task);
 }

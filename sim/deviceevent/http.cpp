@@ -1,6 +1,7 @@
 // DeviceEventHttp: the service's monitor runs a scanner's event channel through it.
 
 #include "os/config/os_coscfg_text.h"
+#include "os/core/os_lasting.h"
 #include "os/monitor/os_cosusbhttp.h"
 #include "sim/device/evententry.h"
 
@@ -31,11 +32,11 @@ private:
     COsUsbHttp m_channel{COsUsbHttp::kDefaultButtons, nullptr, nullptr, /*full=*/true, nullptr, 0, /*buttonsonly=*/false};
 };
 
-EventEntry g_http("http", []() -> EventSession* { return new HttpSession; });
+OsLasting<EventEntry> g_http("http", []() -> EventSession* { return new HttpSession; });
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] const char* DeviceEventHttp(const char* task)
 {
-    return g_http.Enter(task);
+    return g_http->Enter(task);
 }

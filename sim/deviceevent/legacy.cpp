@@ -12,6 +12,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_lasting.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "sim/device/evententry.h"
 
@@ -88,11 +89,11 @@ private:
     std::thread m_thread;
 };
 
-EventEntry g_legacy("legacy", []() -> EventSession* { return new LegacySession; });
+OsLasting<EventEntry> g_legacy("legacy", []() -> EventSession* { return new LegacySession; });
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] const char* DeviceEventLegacy(const char* task)
 {
-    return g_legacy.Enter(task);
+    return g_legacy->Enter(task);
 }

@@ -10,17 +10,9 @@
 #include <string>
 #include <thread>
 
-#include "tests/support/common/installation.h"
+#include "tests/application/application.h"
 
 namespace {
-
-constexpr char kDriver[] = SUITE_BUILD_DIR "/model/zor_pilvo/lib/driver.so";
-
-size_t Threads()
-{
-    const std::filesystem::directory_iterator tasks("/proc/self/task");
-    return std::distance(begin(tasks), end(tasks));
-}
 
 bool IsLoaded()
 {
@@ -29,43 +21,6 @@ bool IsLoaded()
         dlclose(driver);
     return driver;
 }
-
-class Driver {
-public:
-    Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL)) { EXPECT_TRUE(m_library) << dlerror(); }
-    ~Driver() { dlclose(m_library); }
-    Driver(const Driver&) = delete;
-    Driver& operator=(const Driver&) = delete;
-
-    std::string Status(const std::string& command, const char* entrypoint = "DriverEntry")
-    {
-        const auto entry = reinterpret_cast<const char* (*)(const char*)>(dlsym(m_library, entrypoint));
-        m_reply = entry(("<task id='00000000000000000001' reply='0'>\n" + command + "\n</task>\n").c_str());
-        return Element("status");
-    }
-    std::string Element(const std::string& name) const
-    {
-        const size_t begin = m_reply.find("<" + name + ">") + name.size() + 2;
-        return m_reply.substr(begin, m_reply.find("</" + name, begin) - begin);
-    }
-
-private:
-    void* m_library;
-    std::string m_reply;
-};
-
-class Application : public testing::Test {
-protected:
-    Application()
-    {
-        m_installation.AddModel();
-        SetScript("sheets 2\n");
-        setenv("ZOR_SIMSCRIPT", m_installation.Var("/script").c_str(), 1);
-    }
-    void SetScript(const std::string& script) { OsTestInstallation::Write(m_installation.Var("/script"), script); }
-
-    OsTestInstallation m_installation;
-};
 
 constexpr char kEvents[] = "DeviceEvent";
 constexpr char kListen[] = "<interfaceopen><register><callbackname>events</callbackname></register></interfaceopen>";
