@@ -330,11 +330,12 @@ EOSSTS COsCfgImpl::LoadSystemInfo()
 
 void COsCfgImpl::LoadMemoryInfo()
 {
-    char text[kProcFileSize];
-    if (OsCfgReadText("/proc/meminfo", text, sizeof text) <= 0)
+    // Not on the stack: an application's thread may have a small one.
+    const std::unique_ptr<char[]> text(new (std::nothrow) char[kProcFileSize]);
+    if (!text || OsCfgReadText("/proc/meminfo", text.get(), kProcFileSize) <= 0)
         return;
     const auto kilobytes = [&text](std::string_view key) {
-        const std::string_view value = OsCfgLineValue(text, key);
+        const std::string_view value = OsCfgLineValue(text.get(), key);
         return value.empty() ? 0 : strtoll(value.data(), nullptr, 10);
     };
     const int64_t total = kilobytes("MemTotal:");
