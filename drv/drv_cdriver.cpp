@@ -42,6 +42,11 @@ CDriver::CDriver(const char* interfaceopen, std::mutex& command)
     s_drvGui = m_gui;
 }
 
+bool CDriver::IsWhole() const
+{
+    return m_reply && m_eventreply && m_database && m_database->IsWhole() && m_commands && m_dev && m_gui;
+}
+
 CDriver::~CDriver()
 {
     s_drvGui = nullptr;

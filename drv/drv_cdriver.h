@@ -26,6 +26,7 @@ public:
     ~CDriver();
     CDriver(const CDriver&) = delete;
     CDriver& operator=(const CDriver&) = delete;
+    bool IsWhole() const;  // else memory ran out while it was made, and it can only be deleted
 
     // The reply stands until the next call. One call at a time.
     const char* Process(const char* task);

@@ -15,11 +15,8 @@
 #include "drv/drv_entry.h"
 #include "drv/drv_services.h"
 #include "drv/drv_text.h"
-#include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_lasting.h"
-#include "os/core/os_lastresort.h"
-#include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -61,6 +58,8 @@ const char* Open(const char* task)
         return COsXmlTask::ReportStatusFail();
     s_drvServicesWait = true;
     CDriver* session = OsNew<CDriver>(task, g_drvshared.commandlock);
+    if (session && !session->IsWhole())
+        OsDelete(session);
     const char* const reply = session ? session->Process(task) : COsXmlTask::ReportStatusFail();
     char word[64] = "";
     if (session && COsXml::GetLexiconStatus(reply, word, sizeof word) && std::string(word) == "success") {
@@ -68,9 +67,7 @@ const char* Open(const char* task)
         s_drvServicesWait = false;
         return reply;
     }
-    if (const char* const root = OsCfgSetting(OS_CFGTAG_ROOTPATH); *root && !COsFile::Exists(root))
-        OsLogLastResort(std::string("the driver can't open: its data folder is missing, and can't be made...<") + root +
-                        ">");
+    DrvServicesCheckDataFolder();
     const char* const canned = CannedReply(reply);
     if (session) {
         session->Close();

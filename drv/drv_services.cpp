@@ -3,14 +3,21 @@
 #include "drv/drv_services.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <utility>
 
 #include "db/core/db_cfg.h"
+#include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
+#include "os/core/os_lastresort.h"
+#include "os/files/os_sharedpath.h"
 #include "os/usb/os_cosusb.h"
 
 namespace {
@@ -56,6 +63,19 @@ void* OpenOwnLibrary()
     return dladdr(&s_drvServicesLibrary, &file) ? dlopen(file.dli_fname, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
 }
 
+// 0, or the errno. Only a write tells that a disk is full.
+int TryToWriteIn(const std::string& folder)
+{
+    constexpr char kSomething[4096] = {};
+    const std::string file = folder + "/writable." + std::to_string(getpid());
+    const OsOpenedFile probe = OsPathOpen(file.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600, OS_PATHFLAG_QUIET);
+    if (!probe)
+        return errno;
+    const int failure = write(probe.Get(), kSomething, sizeof kSomething) < 0 ? errno : 0;
+    OsPathUnlink(file.c_str());
+    return failure;
+}
+
 }  // namespace
 
 bool DrvServicesAcquire(const char* task)
@@ -92,4 +112,18 @@ void DrvServicesRelease()
     OsServicesStop();
     if (void* const library = std::exchange(s_drvServicesLibrary, nullptr))
         dlclose(library);  // the caller has it open, too
+}
+
+void DrvServicesCheckDataFolder()
+{
+    const std::string root = OsCfgSetting(OS_CFGTAG_ROOTPATH);
+    if (root.empty())
+        return;
+    std::string fault;
+    if (struct stat status; OsPathStat(root.c_str(), &status) != 0)
+        fault = "is missing, and can't be made";
+    else if (const int failure = TryToWriteIn(root))
+        fault = std::string("can't be written: ") + strerror(failure);
+    if (!fault.empty())
+        OsLogLastResort("the driver can't open: its data folder " + fault + "...<" + root + ">");
 }

@@ -4,3 +4,6 @@
 
 bool DrvServicesAcquire(const char* task);  // task: the interfaceopen that asks for them, or null
 void DrvServicesRelease();
+
+// After a failed open: without a data folder there is no log to tell it, so the log of last resort does.
+void DrvServicesCheckDataFolder();

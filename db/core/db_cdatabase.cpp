@@ -105,6 +105,12 @@ CDatabase::CDatabase(const char* interfaceopen)
     m_state->scansource = DB_SCANSOURCE_NONE;
 }
 
+bool CDatabase::IsWhole() const
+{
+    return m_state && m_state->reply && m_state->version && m_state->lookup && m_state->labels && m_state->frame &&
+           m_state->stamps && m_state->profiles && m_state->config && m_state->sorter;
+}
+
 CDatabase::~CDatabase()
 {
     if (!m_state)

@@ -29,6 +29,7 @@ public:
     ~CDatabase();
     CDatabase(const CDatabase&) = delete;
     CDatabase& operator=(const CDatabase&) = delete;
+    bool IsWhole() const;  // else memory ran out while it was made, and it can only be deleted
 
     EOSSTS Load(EDBAPI api, EDBLOADMETHOD method, const char* lookupsource, const char* profiledata, bool unused);
     EOSSTS LoadLookup(EDBAPI api, EDBLOADMETHOD method, const char* source);

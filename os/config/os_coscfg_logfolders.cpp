@@ -47,14 +47,14 @@ int64_t LogFolderTime(const std::string& name)
 
 std::vector<LogFolder> LogFolders(const std::filesystem::path& root)
 {
+    // Not a directory_iterator: without memory that ends the program.
     std::vector<LogFolder> folders;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        std::error_code gone;
-        if (name.starts_with("log.") && entry->symlink_status(gone).type() == std::filesystem::file_type::directory)
-            folders.push_back({entry->path(), LogFolderTime(name)});
-    }
+    OsFileInfo entry{};
+    EOSSTS found = COsFile::FindFirst((root / "log.*").c_str(), &entry);
+    for (; found == OS_STS_SUCCESS; found = COsFile::FindNext(&entry))
+        if (entry.eosfiletype == OS_FILETYPE_FOLDER && !entry.u8Link)
+            folders.push_back({entry.szPath, LogFolderTime(entry.szName)});
+    COsFile::FindClose(&entry);
     return folders;
 }
 

@@ -108,19 +108,16 @@ void COsLogImpl::Message(const char* file, int line, int level, const char* form
         putchar('\n');
         fflush(stdout);
     }
-    bool synced = false;
+    if (level == OS_LOG_SERIOUS && m_mask && (m_assert & 2)) {
+        fprintf(stderr, "<%s> <%d> <%s>\r\n", file, line, format);
+        fflush(stderr);
+    }
     try {
-        synced = passes && Write(file, line, level, error, format, args);
+        const bool synced = passes && Write(file, line, level, error, format, args);
+        if (level == OS_LOG_SERIOUS && m_assert && !synced)
+            Flush();
     } catch (const std::exception&) {
         // Out of memory: the line is lost, its caller goes on.
-    }
-    if (level == OS_LOG_SERIOUS && m_assert) {
-        if (m_mask && (m_assert & 2)) {
-            fprintf(stderr, "<%s> <%d> <%s>\r\n", file, line, format);
-            fflush(stderr);
-        }
-        if (!synced)
-            Flush();
     }
     errno = error;
 }
