@@ -40,6 +40,7 @@ class Capability(NamedTuple):
     keyword: str       # towards scanner, user interface and labels; may be empty
     driver: str        # in host tasks and profiles; may be empty
     operations: list   # that its item has of its own
+    guide: str         # what docs/settings.md says of it, where its name leaves one guessing
     values: list
 
     @property
@@ -82,7 +83,7 @@ class Catalogue:
                 values.append(Value(int(number), symbol, keyword))
             capabilities.append(Capability(
                 int(row["id"]), row["symbol"], row["class"], row["kind"], row["level"], int(row["order"]), row["group"],
-                row["keyword_c"], row["keyword_l"], row["operations"].split(), values))
+                row["keyword_c"], row["keyword_l"], row["operations"].split(), row["guide"], values))
         return capabilities
 
     @cached_property

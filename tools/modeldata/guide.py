@@ -11,8 +11,8 @@ A scanner has only some of them, and often fewer values: `get` tells what holds 
 
 This file is made from `db/data` by `tools/gen_modeldata.py --docs`; the build fails when it is out of date.
 
-| id | kind | level | values |
-| --- | --- | --- | --- |
+| id | kind | level | values | |
+| --- | --- | --- | --- | --- |
 """
 KINDS = {"enumeration": "choice", "range": "number", "string": "text"}
 LEVELS = {"machine": "scanner", "camera": "image", "window": "window"}
@@ -38,5 +38,5 @@ def settings(catalogue):
         capability = catalogue.by_symbol[symbol]
         if capability.driver:
             rows.append(f"| `{capability.driver}` | {KINDS[capability.kind]} | {LEVELS[capability.level]} "
-                        f"| {values_of(capability, bins)} |\n")
+                        f"| {values_of(capability, bins)} | {capability.guide} |\n")
     return HEAD + "".join(sorted(rows))
