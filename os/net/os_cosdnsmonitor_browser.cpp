@@ -122,25 +122,24 @@ bool COsDnsMonitorImpl::ReadBrowser()
 {
     using Clock = std::chrono::steady_clock;
     std::vector<unsigned char> line(kBrowserLineBytes);
-    const Clock::time_point settled = Clock::now() + kBrowserSettleTime;
-    for (int wait = 0; !m_stop;) {
-        if (wait >= 0)
-            wait = static_cast<int>(
-                std::max(std::chrono::ceil<std::chrono::milliseconds>(settled - Clock::now()).count(), int64_t{0}));
+    const Clock::time_point end = Clock::now() + kBrowserSettleTime;
+    bool settled = false;
+    while (!m_stop) {
+        const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        const int wait = settled ? -1 : static_cast<int>(std::max(left, int64_t{0}));
         unsigned long length = 0;
         const EOSSTS status = m_browser.SpawnReadLine(line.data(), line.size(), &length, wait);
-        if (status == OS_STS_TIMEOUT) {
-            wait = -1;
-            AddLine(kDnsBrowserSettled);
-            m_settled = true;
-        } else if (status != OS_STS_SUCCESS) {
-            m_settled = false;
-            return wait < 0;
-        } else {
+        if (status == OS_STS_SUCCESS) {
             AddLine({line.begin(), line.begin() + static_cast<ptrdiff_t>(length)});
+        } else if (status == OS_STS_TIMEOUT) {
+            AddLine(kDnsBrowserSettled);
+            settled = m_settled = true;
+        } else {
+            break;
         }
     }
-    return true;
+    m_settled = false;
+    return settled;
 }
 
 // One that hasn't settled is about to tell everything anyway.
@@ -291,19 +290,18 @@ std::vector<OsUsbFind> COsDnsMonitorImpl::TakeNews()
         const auto& adapters = service.adapters;
         if (std::ranges::any_of(adapters, [&](auto& one) { return one.second.address == service.entry.szIpv4; }))
             continue;
-        if (service.reported) {
+        if (std::exchange(service.reported, false))
             tell(service, OS_USBMONITORACTION_REMOVE);
-            // Under another name, its new one, it was passed over as long as it had this one.
-            for (DnsService& other : m_found)
-                if (BrowserIsSameScanner(other.entry, service.entry))
-                    other.reported = false;
-        }
         if (!adapters.empty())
             COsString::SStrCpy(service.entry.szIpv4, sizeof service.entry.szIpv4, adapters.begin()->second.address.c_str());
     }
     std::erase_if(m_found, [](const DnsService& service) { return service.adapters.empty(); });
-    for (DnsService& service : m_found)
-        if (!std::exchange(service.reported, true))
+    const std::vector<OsUsbFind> gone = news;
+    for (DnsService& service : m_found) {
+        // Under another name, its new one, it was passed over as long as it had that one.
+        const bool renamed = std::ranges::any_of(gone, [&](auto& one) { return BrowserIsSameScanner(one, service.entry); });
+        if (!std::exchange(service.reported, true) || renamed)
             tell(service, OS_USBMONITORACTION_ADD);
+    }
     return news;
 }

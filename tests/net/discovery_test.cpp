@@ -166,6 +166,7 @@ TEST_F(Discovery, FollowsTheBrowsersLines)
         {"=wa-x", "+...-"},    // of one adapter's
         {"=wax", "+..-+"},     //
         {"=r-s", "++-+-"},     // another name, which isn't heard before the first has gone
+        {"=rBS", "++.--"},     //
         {"=2-x", "++--"},      // two of that name
         {"=B=S-", "+...-"},    // a new browser finds it again
         {"=BS=", "+.-+"},      // or doesn't
