@@ -250,7 +250,7 @@ void IdleRow(OsTestNetwork& network)
     COsDnsMonitor monitor(nullptr, nullptr);
     ASSERT_TRUE(monitor.MonitorStart("_scanner._tcp.local", nullptr, nullptr));
     const OsTestNetwork::Announcement scanner = OsTestNetwork::Announce("Scan");
-    std::this_thread::sleep_for(std::chrono::seconds(2));
+    std::this_thread::sleep_for(std::chrono::seconds(12));  // until it has settled
     const auto before = others();
     std::this_thread::sleep_for(std::chrono::seconds(10));
     const auto after = others();
