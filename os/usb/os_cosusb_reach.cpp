@@ -24,6 +24,7 @@ constexpr int kReachPingLockMs = 500;
 constexpr int kReachPingLockTries = 4;  // between them the ping can be called off
 constexpr int kReachDiscoverLockMs = 3000;
 constexpr size_t kReachAddressSize = 256;
+constexpr int kReachSilentSeconds = 60;
 
 void ReachLogNotFound(const char* host, const char* port, const char* address)
 {
@@ -142,6 +143,24 @@ std::vector<OsUsbFind> ReachStaticModels()
     return models;
 }
 
+// The name server's name for an address; empty without one. A silent server holds the caller for ten seconds: for a while it
+// isn't asked again.
+std::string ReachNameOf(const char* ipv4)
+{
+    static std::atomic<time_t> s_silent = 0;  // since then
+    char name[NI_MAXHOST] = "";
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    const bool asks = COsTime::GetTimeStamp() - s_silent >= kReachSilentSeconds;
+    if (!asks || inet_pton(AF_INET, ipv4, &address.sin_addr) != 1)
+        return "";
+    const int failure =
+        getnameinfo(reinterpret_cast<sockaddr*>(&address), sizeof(address), name, sizeof(name), nullptr, 0, NI_NAMEREQD);
+    if (failure == EAI_AGAIN)
+        s_silent = COsTime::GetTimeStamp();
+    return failure ? "" : name;
+}
+
 template <size_t Size>
 void ReachSetPort(char (&field)[Size], const char* given)
 {
@@ -211,15 +230,11 @@ EOSSTS COsUsb::GetDnsName(const char* a_szHost, EOSUSBWIRE, const char* a_szIpv4
         return OS_STS_FAIL;
     }
     *a_szName = '\0';
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    char name[NI_MAXHOST];
+    const std::string name = ReachNameOf(a_szIpv4);
     EOSSOCKETTLS spoken;
-    const bool known = inet_pton(AF_INET, a_szIpv4, &address.sin_addr) == 1 &&
-                       getnameinfo(reinterpret_cast<sockaddr*>(&address), sizeof(address), name, sizeof(name), nullptr, 0,
-                                   NI_NAMEREQD) == 0 &&
-                       OsUsbPing(name, 1, a_eossockettls, OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL), &spoken);
-    return known && COsString::SStrCpy(a_szName, a_sizetName, name) ? OS_STS_SUCCESS : OS_STS_FAIL;
+    const bool known =
+        !name.empty() && OsUsbPing(name.c_str(), 1, a_eossockettls, OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL), &spoken);
+    return known && COsString::SStrCpy(a_szName, a_sizetName, name.c_str()) ? OS_STS_SUCCESS : OS_STS_FAIL;
 }
 
 void COsUsb::DiscoverStaticipModel(const char* a_szHost, const char* a_szLockPortOut, const char* a_szLockPortIn,
