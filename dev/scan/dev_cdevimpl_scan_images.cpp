@@ -134,6 +134,7 @@ void DevScanRun::Drop(const char* why)
 DevScanRun::Next DevScanRun::TakeSheetReport(bool counts)
 {
     const char* const report = m_report.get();
+    m_fed = true;
     if (counts) {
         if (const std::string index = DevScanText(report, "printerindex"); !index.empty()) {
             m_devimpl.SetPrinterIndex(atoi(index.c_str()));
@@ -260,9 +261,8 @@ DevScanRun::Next DevScanRun::EndJob()
     OsLogDebug("ScanThread: image end (DEV_STS_ENDOFJOB)...");
     FinishWork();
 
-    const auto has = [&](const char* key) { return m_database.ConfigExists(key, DB_CONFIGTARGET_MODEL); };
-    if (!m_scan.imagequeued && (!has("paperdetectable") || has("prompttostart")) && !m_preview && m_scan.autosource &&
-        m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
+    // With a sensor, too: it isn't asked for a scan that never waits for paper.
+    if (!m_fed && !m_preview && m_scan.autosource && m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF)
         m_scan.adftoflatbed = true;
     m_scan.sheetimage = false;
     m_scan.sheetparked = false;

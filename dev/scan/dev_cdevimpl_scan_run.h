@@ -105,6 +105,7 @@ private:
     bool m_stopsent = false;
     bool m_waitmessage = false;  // the user sees what the scan waits for
     bool m_fulllogged = false;
+    bool m_fed = false;  // a sheet came, whatever became of its images
 
     // Of the sheet
     bool m_baffle = false;

@@ -131,6 +131,8 @@ std::string Scanner::ScanBegin(const Element& command, std::string& reports)
 
     ScanOrder order;
     for (const std::string& id : m_order) {
+        if (glass && m_windows[id].view.camera == "rear")
+            continue;  // nothing looks at that side
         order.windows.push_back(m_windows[id]);
         if (glass)
             order.windows.back().view.camera = "flatbed";

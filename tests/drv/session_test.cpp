@@ -216,11 +216,13 @@ TEST_F(Session, ScansFromTheFlatbedBesideTheFeeder)
     }
 }
 
-// Some feeders only find out by feeding that they are empty.
-TEST_F(Session, GoesOnWithTheFlatbedAfterAnEmptyFeeder)
+// Some feeders only find out by feeding that they are empty; a scan that never waits for paper doesn't ask the others.
+class SessionWithEmptyFeeder : public Session, public testing::WithParamInterface<const char*> {};
+
+TEST_P(SessionWithEmptyFeeder, GoesOnWithTheFlatbed)
 {
     module.AddFlatbed("zor_platen");
-    Open("lacks paperdetectable\naccessory zor_platen\nsheets 0\n");
+    Open(GetParam() + std::string("accessory zor_platen\nsheets 0\n"));
     EXPECT_EQ(Set("papersource", "adfflatbed"), "success");
     for (const bool stops : {false, true, false}) {
         ASSERT_EQ(Status("scanbegin"), "success");
@@ -232,6 +234,8 @@ TEST_F(Session, GoesOnWithTheFlatbedAfterAnEmptyFeeder)
         EXPECT_EQ(Status("scanend"), "success");
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(, SessionWithEmptyFeeder, testing::Values("lacks paperdetectable\n", ""));
 
 // Whoever stops a scan from another thread writes no reply over the one that is being read, nor takes it away.
 TEST_F(Session, LeavesEachThreadItsReply)
