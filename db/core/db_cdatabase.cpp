@@ -182,6 +182,7 @@ int CDatabase::GetTaskId() { return m_state->taskid; }
 void CDatabase::SetReplyId(int id) { m_state->replyid = id; }
 int CDatabase::GetReplyId() { return m_state->replyid; }
 void CDatabase::SetScanSource(EDBSCANSOURCE source) { m_state->scansource = source; }
+void CDatabase::SetFeederEmpty(bool empty) { m_state->feederempty = empty; }
 EDBSCANSOURCE CDatabase::GetScanSource() { return m_state->scansource; }
 void CDatabase::SetCopyImages(int mark) { m_state->copyimages = mark; }
 void CDatabase::SetEdbidFirmwareForceDownload(EDBID_FIRMWARE firmware) { m_state->firmware = firmware; }

@@ -2,6 +2,8 @@
 // The capability database of one open scanner: every scan setting is read, changed and validated through it.
 // One per process at a time, because the table of settings is process-wide. It takes no locks: callers serialise.
 
+#include <optional>
+
 #include "db/core/db_types.h"
 
 class CDbConfig;
@@ -254,6 +256,10 @@ public:
     EDBSTS FixRangeFromPhysicalHeightAdjust(CDbDatum* datum, bool onlyshrink, bool honourmaximum);
     EDBSTS FixImagePresetFromPhysicalHeightAdjust(CDbDatum* datum);
     int GetAdjustedFrame(CDbDatum* datum);
+    // The horizontal offset that an image's page size gives it: centred on the feeder in some cropping modes, 0 on the
+    // flatbed. None for a frame that has no such size.
+    std::optional<int> GetPageOffset(EDBID_WINDOW window, EDBBIN bin, bool flatbed);
+    void SetFeederEmpty(bool empty);  // as its sensor said before the set-up of a scan that may come from either source
     int GetHeightMax(CDbDatum* datum);
     bool IsDefinedCropbox(EDBBIN bin);
     bool IsCroppingBoxAllow(EDBID_CROPPINGMODE mode);

@@ -127,6 +127,24 @@ EDBSTS CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* datum)
     return DB_STS_SUCCESS;
 }
 
+static bool IsPageCentred(EDBID_CROPPINGMODE mode, bool flatbed)
+{
+    return mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS || (mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT && !flatbed);
+}
+
+std::optional<int> CDatabase::GetPageOffset(EDBID_WINDOW window, EDBBIN bin, bool flatbed)
+{
+    int size = DbSupportedValue(window, DB_ID_WINDOWSIZE, bin, DB_ID_WINDOWSIZE_ENUM_NONE);
+    if (size == DB_ID_WINDOWSIZE_ENUM_NONE)
+        size = DbSupportedValue(0, DB_ID_SUPPORTEDSIZES, DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES_ENUM_NONE);
+    if (size == DB_ID_SUPPORTEDSIZES_ENUM_NONE)
+        return std::nullopt;
+    const auto mode = static_cast<EDBID_CROPPINGMODE>(DbSupportedValue(window, DB_ID_CROPPINGMODE, bin));
+    return Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), IsPageCentred(mode, flatbed),
+                                         GetCurrentLongFromId(DB_ID_PHYSICALWIDTH),
+                                         GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST), DB_ID_FRAMEXOFFSET);
+}
+
 // One value of the current frame as it fits the sheet.
 int CDatabase::GetAdjustedFrame(CDbDatum* datum)
 {
@@ -144,8 +162,12 @@ int CDatabase::GetAdjustedFrame(CDbDatum* datum)
     const int sheetwidth = ConfigRangeGetMax("sheetwidth", target);
     const int sheetheight = ConfigRangeGetMax("sheetheight", target);
 
+    // The frame is the feeder's, where the page may be centred.
+    const bool inplace = GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN &&
+                         (flatbed || m_state->feederempty) &&
+                         xoffset->GetCurrentLong() == GetPageOffset(GetWindow(), bin, /*flatbed=*/false);
     // A frame that is centred on a narrow sheet can begin left of it.
-    const int x = std::max(std::min(xoffset->GetCurrentLong(), sheetwidth), 0);
+    const int x = inplace ? 0 : std::max(std::min(xoffset->GetCurrentLong(), sheetwidth), 0);
     const int y = std::min(yoffset->GetCurrentLong(), sheetheight);
     const auto fit = [&](CDbDatum* length, int offset, int sheet) {
         const int min = RangeGetCurrentMin(length);
@@ -244,9 +266,7 @@ bool CDatabase::IsCroppingBoxAllow(EDBID_CROPPINGMODE mode)
 
 bool CDatabase::IsCroppingBoxAlignmentCenter(EDBID_CROPPINGMODE mode)
 {
-    return mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
-           (mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
-            GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN);
+    return IsPageCentred(mode, GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN);
 }
 
 EDBID_CROPPINGMODE CDatabase::GetCroppingForPreview(EDBID_CROPPINGMODE mode)

@@ -25,6 +25,7 @@ struct DbDatabaseState {
     char imageaddresserror[1024];
     char printererror[1024];
     EDBSCANSOURCE scansource;
+    bool feederempty;    // and the flatbed scans in its place
     int32_t copyimages;  // the next CopyImagesDifferent(false) copies settings between the images
     bool setalways;      // an unchanged value is set all the same
     DbOverride override;

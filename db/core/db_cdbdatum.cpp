@@ -542,6 +542,14 @@ void CDbDatum::CopyCurrentLong(int value)
     SetCurrentLongSimple(value);
 }
 
+void CDbDatum::MarkCopied()
+{
+    Notify(DB_NOTIFY_VALUE, this, true);
+    MarkProfileDifference(m_datatype == DB_DATATYPE_STRING ? strcmp(m_string.current, m_string.profile) != 0
+                                                           : m_long.current != m_long.profile);
+    MarkTwinDifferences(CurrentAsLong());
+}
+
 void CDbDatum::FixDefaultResetLong(int value)
 {
     CopyCurrentLong(value);
@@ -675,6 +683,7 @@ EDBSTS CDbDatum::SetSizetMaxString(size_t length)
 void CDbDatum::CopyState(DbStateCopy& copy)
 {
     copy.Number(m_access);
+    copy.Number(m_ownvalue);
     if (m_datatype == DB_DATATYPE_STRING) {
         int32_t length = static_cast<int32_t>(m_string.length);
         copy.Number(length);

@@ -28,6 +28,7 @@ struct DbDatumCommon {
     DbMakeXml* makexml;
     CDbDatum* modified;  // the setting whose change started the running cycle
     int32_t windows;
+    DbFlatbedChanges flatbed;
     bool languagesregistered;  // the scanner's languages are known to the process
     bool languageapplied;      // and the one chosen is in use
 };
@@ -82,6 +83,10 @@ public:
     EDBSTS InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length, char* current,
                            char* value, char* previous, char* profile);
 
+    // An application gave this image a value of its own, while the sides were linked.
+    bool HasOwnValue() const { return m_ownvalue != 0; }
+    void SetHasOwnValue(bool own) { m_ownvalue = own; }
+
     EDBACCESS GetAccess() const;
     EDBACCESS SetAccess(EDBACCESS access);  // the former one
     bool IsModifiable() const;
@@ -109,6 +114,7 @@ public:
     EDBSTS ForceCurrentLong(int value);
     void SetCurrentLongSimple(int value) { Current().store(value, std::memory_order_relaxed); }
     void CopyCurrentLong(int value);
+    void MarkCopied();  // what a copy changed counts like any other change
     void FixDefaultResetLong(int value);
 
     // Texts
@@ -166,6 +172,7 @@ private:
     EDBDATATYPE m_datatype;
     EDBDEVICEDATA m_devicedata;
     EDBACCESS m_access;
+    int32_t m_ownvalue = 0;
     DbLookup2* m_lookup;
     union {
         struct {

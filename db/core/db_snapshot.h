@@ -37,6 +37,7 @@ struct DbSnapshot {
     std::function<void(bool withprofile)> sorting;
     int language = 0;
     int32_t copyimages = 0;
+    DbFlatbedChanges flatbed = {};
 };
 
 // Writes the state of settings down, or puts it back: each kind of setting lists what belongs to its state, once for both.

@@ -39,6 +39,7 @@ private:
 bool CDevImpl::DecideFlatbedState()
 {
     CDatabase* const database = m_pod->database;
+    database->SetFeederEmpty(false);
     const auto decide = [database](bool flatbed) {
         if (flatbed)
             database->SetDbState(DB_STATE_PREVIEW);
@@ -71,8 +72,11 @@ bool CDevImpl::DecideFlatbedState()
         // Paper in the feeder goes first.
         constexpr int kPaper = 2;
         const bool preview = database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue;
-        return decide(ScanIsFeederLoaded(preview) != kPaper &&
-                      !database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL));
+        if (!database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL))
+            return decide(ScanIsFeederLoaded(preview) != kPaper);
+        // This scanner chooses by itself, and is told where the page lies.
+        database->SetFeederEmpty(m_pod->devdevice->IsFeederLoaded() != kPaper);
+        return decide(false);
     }
     default: OsLogError("Unknown papersource..."); return false;
     }

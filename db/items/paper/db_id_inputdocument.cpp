@@ -1,6 +1,8 @@
 #define OS_UNIT "db_id_inputdocument"
 // Which sides of a document are scanned.
 
+#include <utility>
+
 #include "db/items/db_rules.h"
 
 namespace {
@@ -14,19 +16,41 @@ int SidesWithCameras()
     return front ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
 }
 
-// A flatbed sees the front only.
+// The rear cameras went off with the flatbed, by a rule that comes earlier in the pass.
+void TurnRearsOnAgain(int sides, int rears)
+{
+    DbTurnCamerasOn(static_cast<EDBID_INPUTDOCUMENT>(sides));
+    if (rears == 0 || sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || DbValue(DB_ID_SIDESDIFFERENT) != kDbTrue)
+        return;
+    for (const EDBBIN bin : {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR})
+        if (CDbDatum* const camera = DbFindSupported(0, DB_ID_CAMERAENABLE, bin))
+            camera->SetCurrentLong(rears >> bin & 1 ? kDbTrue : kDbFalse);
+}
+
+// A flatbed sees the front only. What it changes comes back with the feeder.
 void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
 {
     const int value = item->GetCurrentLong();
+    const bool wasflatbed = item->GetCurrentItemCount() == 1 && item->GetDefaultItemCount() > 1;
+    DbFlatbedChanges& changes = CDbDatum::ms_pdatumcommon->flatbed;
+    if (DbIsProfileApplied())
+        changes.inputdocument = changes.rears = 0;
     item->DeleteAllCurrentItems();
     if (flatbed) {
+        if (!wasflatbed && !DbIsProfileApplied())
+            changes.inputdocument = value;
         item->AddCurrentItem(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
         item->SetCurrentLong(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
         return;
     }
     for (int i = 0; i < item->GetDefaultItemCount(); ++i)
         item->AddCurrentItem(item->GetDefaultItem(i));
-    item->SetCurrentLong(value);
+    const int former = std::exchange(changes.inputdocument, 0);
+    const int rears = std::exchange(changes.rears, 0);
+    const bool comesback = wasflatbed && item->HasCurrentItem(former);
+    item->SetCurrentLong(comesback ? former : value);
+    if (comesback)
+        TurnRearsOnAgain(former, rears);
 }
 
 // Whether the paper source's rule for patch sheets finds a feeder to change to.
