@@ -161,15 +161,9 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
     SetIfSupported(m_database, DB_ID_PREVIEWMODE, type == DRV_SCANTYPE_PREVIEW ? kDbTrue : kDbFalse);
     if (type == DRV_SCANTYPE_AUTOCOLORLEARN)
         m_database->SetDbState(DB_STATE_SCANLEARN);
-    if (type == DRV_SCANTYPE_NORMAL) {
-        // The front end's sets didn't copy linked settings one by one.
-        m_database->NotifyResetAll();
-        m_database->FixImagesDifferent(false);
-        m_database->CopyImagesDifferent(false);
-        m_database->CopySidesDifferent();
-        // Before the set-up: it asks whether there is paper, which only a scan can tell on models without a sensor.
+    // Before the set-up: it asks whether there is paper, which only a scan can tell on models without a sensor.
+    if (type == DRV_SCANTYPE_NORMAL)
         SetState(DRV_STATE_SCANNING);
-    }
     // A preview's thread may still announce its end when other events are let through again.
     m_dev->AllowNotifyImageAvailable(type == DRV_SCANTYPE_NORMAL);
     m_dev->RegisterFirstImageCallback(FirstImage, this);

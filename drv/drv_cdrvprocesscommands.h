@@ -9,6 +9,7 @@
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_types.h"
 #include "drv/drv_cdriver.h"
+#include "drv/drv_links.h"
 #include "os/xml/os_cosxml.h"
 
 class CDbDatum;
@@ -107,7 +108,8 @@ private:
     const char* SetOne(const Setting& setting);
     const char* SetValue(CDbDatum* datum, const std::string& value);
     const char* SetSelection(CDbDatum* datum, const std::vector<std::string>& values);
-    const char* ResetValue(CDbDatum* datum);
+    const char* ResetValue(const DrvLinks& links);
+    DrvLinks LinksOf(const Setting& setting, CDbDatum* datum) const;
     CDbDatum* FindDatum(const Setting& setting) const;
     const char* GetReport(const std::string& id);  // a report that get names like a setting; null when it isn't one
     const char* Refuse(const DbSnapshot& before, const char* word);

@@ -45,6 +45,12 @@ CDbDatum* CDrvProcessCommands::FindDatum(const Setting& setting) const
     return tag ? database->FindInWindowBin(static_cast<EDBID_WINDOWBIN>(tag->value), id) : nullptr;
 }
 
+DrvLinks CDrvProcessCommands::LinksOf(const Setting& setting, CDbDatum* datum) const
+{
+    return {m_driver->GetDatabase(), datum,
+            setting.windowtag.empty() ? DrvLinks::By::Application : DrvLinks::By::ApplicationsImage};
+}
+
 // Reports
 
 void CDrvProcessCommands::ReportValue(CDbDatum* datum)
@@ -193,10 +199,16 @@ const char* CDrvProcessCommands::SetOne(const Setting& setting)
         return "readonly";
     CDev* const dev = m_driver->GetDev();
     dev->SetDeviceStatusCallback(DEV_STS_SUCCESS);
-    const char* const word = m_driver->GetDatabase()->EnumIsSelectionList(datum) ? SetSelection(datum, setting.values)
-                             : setting.values.size() > 1                         ? "badvalue"
-                                                                                 : SetValue(datum, setting.Value());
-    return OrRefusal(dev, word);
+    const DrvLinks links = LinksOf(setting, datum);
+    const char* word = "badvalue";
+    if (links.database->EnumIsSelectionList(datum))
+        word = SetSelection(links.leader, setting.values);
+    else if (setting.values.size() <= 1)
+        word = SetValue(links.leader, setting.Value());
+    word = OrRefusal(dev, word);
+    if (strcmp(word, kSuccess) == 0)
+        links.Follow();
+    return word;
 }
 
 // The values take the place of all former ones.
@@ -220,9 +232,10 @@ const char* CDrvProcessCommands::SetSelection(CDbDatum* datum, const std::vector
     return DrvStatusWord(status);
 }
 
-const char* CDrvProcessCommands::ResetValue(CDbDatum* datum)
+const char* CDrvProcessCommands::ResetValue(const DrvLinks& links)
 {
-    CDatabase* const database = m_driver->GetDatabase();
+    CDatabase* const database = links.database;
+    CDbDatum* const datum = links.leader;
     if (datum->GetAccess() == DB_ACCESS_READONLY)
         return "readonly";
     const bool selection = database->EnumIsSelectionList(datum);
@@ -230,6 +243,8 @@ const char* CDrvProcessCommands::ResetValue(CDbDatum* datum)
     const EDBSTS status = database->ResetCurrent(datum);
     if (selection)
         DrvMarkItems(database, datum, former);
+    if (status == DB_STS_SUCCESS)
+        links.Follow();
     return DrvStatusWord(status);
 }
 
@@ -346,7 +361,7 @@ const char* CDrvProcessCommands::Reset()
     if (setting.id == "profile")
         word = database->ProfileReset(true) == OS_STS_SUCCESS ? kSuccess : "fail";
     else if (CDbDatum* const datum = FindDatum(setting))
-        word = ResetValue(datum);
+        word = ResetValue(LinksOf(setting, datum));
     word = OrRefusal(m_driver->GetDev(), word);
     if (strcmp(word, kSuccess) != 0)
         return Refuse(before, word);

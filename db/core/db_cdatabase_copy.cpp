@@ -157,6 +157,7 @@ EOSSTS CDatabase::CopySideToSide(CDbDatum* destination, CDbDatum* source)
     if (!copy || !HasAccess(source, kSideSource) || destination->GetAccess() == DB_ACCESS_UNDEFINED)
         return static_cast<EOSSTS>(status);
 
+    destination->SetHasOwnValue(false);
     switch (destination->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
         status =
@@ -174,7 +175,7 @@ EOSSTS CDatabase::CopySideToSide(CDbDatum* destination, CDbDatum* source)
 
 namespace {
 
-// Copies one setting as far as the destination accepts it; false when nothing was to do.
+// Copies one setting as far as the destination accepts it; false when it doesn't, or when nothing was to do.
 bool CopySetting(CDatabase* database, CDbDatum* destination, CDbDatum* source)
 {
     const EDBID_WINDOW window{};
@@ -188,7 +189,7 @@ bool CopySetting(CDatabase* database, CDbDatum* destination, CDbDatum* source)
     }
 
     const int value = source->GetCurrentLong();
-    if (value == destination->GetCurrentLong())
+    if (value == destination->GetCurrentLong() && !database->EnumIsSelectionList(source))
         return false;
     if (source->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         CDbRange* const range = static_cast<CDbRange*>(destination);
@@ -229,14 +230,18 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination)
 
     auto& settings = CDbDatum::ms_pdatumcommon->slot[0];
     const auto copy = [&](int id) {
-        if (DbFindSupported(0, id, DB_BIN_MACHINE) || id == DB_ID_PIXELFLAVOR || (id == DB_ID_CAMERAENABLE && !cameras))
+        // Colours are inverted in one kind of image only.
+        if (DbFindSupported(0, id, DB_BIN_MACHINE) || (id == DB_ID_PIXELFLAVOR && sameside) ||
+            (id == DB_ID_CAMERAENABLE && !cameras))
             return;
         CDbDatum* const from = settings[id][source];
         CDbDatum* const to = settings[id][destination];
         if (!from || !to || from->GetAccess() == DB_ACCESS_UNDEFINED || to->GetAccess() == DB_ACCESS_UNDEFINED)
             return;
+        to->SetHasOwnValue(false);
         if (!CopySetting(this, to, from))
             return;
+        to->MarkCopied();
         FixCurrentAll(to);
         if (HasAccess(to, kSideSource))
             to->SetAccess(from->GetAccess());
@@ -364,16 +369,13 @@ CDbDatum* CDatabase::GetLinkedSide(CDbDatum* datum)
     CDbDatum* const twin = GetDatumOtherSide(datum);
     if (!datum || !twin || twin == datum)
         return nullptr;
-    const bool supported = IsIdSupported(DB_ID_SIDESDIFFERENT);
-    if (supported && GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kDbTrue)
+    if (!IsIdSupported(DB_ID_SIDESDIFFERENT) || GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) == kDbTrue)
         return nullptr;
-    if (!TestDbState(DB_STATE_GUI))
-        return twin;
-    // In the settings program, cameras and bar codes of one-sided documents stay as they are on the other side.
+    // Cameras and bar codes of one-sided documents stay as they are on the other side.
     const bool twosided = !IsIdSupported(DB_ID_INPUTDOCUMENT) ||
                           GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool ownside = datum->GetId() == DB_ID_CAMERAENABLE || datum->GetId() == DB_ID_BARCODETYPE;
-    return supported && (twosided || !ownside) ? twin : nullptr;
+    return twosided || !ownside ? twin : nullptr;
 }
 
 bool CDatabase::IsFrontAndRearIdentical(EDBBIN bin)

@@ -73,8 +73,10 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     if (base)
         ApplyShared(*base);
     SetProfileContainer();
-    if (!quiet)
+    if (!quiet) {
         FixCurrentAccessAll();
+        m_database->CopySidesDifferent();  // what the user last changed may have been stored for the front alone
+    }
     if (isreset)
         DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;

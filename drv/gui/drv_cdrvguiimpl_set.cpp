@@ -10,6 +10,7 @@
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
+#include "drv/drv_links.h"
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
@@ -106,51 +107,13 @@ bool SetIsWritable(const std::string& value)
     return value.size() < kSetValueBytes && value.find("]]>") == value.npos;
 }
 
-// The database finds a twin in the current window; a list may address another one.
-CDbDatum* SetTwinBeside(CDbDatum* datum, CDbDatum* twin)
+void SetLogDifferences(const DrvLinks& links)
 {
-    return twin ? CDbDatum::DbDatumFind(datum->GetWindow(), twin->GetId(), twin->GetBin()) : nullptr;
+    if (const int count = links.side ? links.database->NotifyGetSidesCount() : 0)
+        OsLogSerious("There is different value between the front and rear %d...", count);
+    if (const int count = links.image ? links.database->NotifyGetImagesCount() : 0)
+        OsLogSerious("There is different value between the bitonal to color or color to bitonal %d...", count);
 }
-
-CDbDatum* SetLinkedSide(CDatabase* database, CDbDatum* datum)
-{
-    return SetTwinBeside(datum, database->GetLinkedSide(datum));
-}
-
-// A setting and those that are linked to it. Where the sides are, the front is set and the rear follows.
-struct SetLinks {
-    SetLinks(CDatabase* owner, CDbDatum* addressed)
-        : database(owner), leader(addressed), side(SetLinkedSide(owner, addressed))
-    {
-        if (side && DbIsRearBin(leader->GetBin()))
-            std::swap(leader, side);
-        image = SetTwinBeside(leader, database->GetLinkedImage(leader));
-    }
-
-    void Follow() const
-    {
-        if (side)
-            database->CopySideToSide(side, leader);
-        if (!image)
-            return;
-        database->CopyImageToImage(image, leader);
-        if (CDbDatum* const opposite = SetLinkedSide(database, image))
-            database->CopySideToSide(opposite, image);
-    }
-
-    void LogDifferences() const
-    {
-        if (const int count = side ? database->NotifyGetSidesCount() : 0)
-            OsLogSerious("There is different value between the front and rear %d...", count);
-        if (const int count = image ? database->NotifyGetImagesCount() : 0)
-            OsLogSerious("There is different value between the bitonal to color or color to bitonal %d...", count);
-    }
-
-    CDatabase* database;
-    CDbDatum* leader;
-    CDbDatum* side;
-    CDbDatum* image;
-};
 
 // Also of the linked images: they get the frame, too, and would not be cut by it.
 void SetCropping(CDatabase* database, int mode)
@@ -158,7 +121,7 @@ void SetCropping(CDatabase* database, int mode)
     CDbDatum* const cropping = database->Find(DB_ID_CROPPINGMODE);
     if (!cropping || cropping->GetCurrentLong() == mode)
         return;
-    const SetLinks links(database, cropping);
+    const DrvLinks links(database, cropping, DrvLinks::By::Window);
     database->SetCurrentLong(links.leader, mode, /*force=*/false);
     links.Follow();
 }
@@ -293,7 +256,8 @@ bool CDrvGuiImpl::DispatchSetValueSubCommand(CDbDatum* datum, const DrvElement& 
     const auto items = SetReadItems(m_database, datum, command.content);
     if (!items)
         return false;
-    const std::optional<int> refused = DrvChooseItems(m_database, SetLinks(m_database, datum).leader, *items);
+    const std::optional<int> refused =
+        DrvChooseItems(m_database, DrvLinks(m_database, datum, DrvLinks::By::Window).leader, *items);
     if (refused)
         OsLogError("EnumAddItem failed...%d", *refused);
     return !refused;
@@ -357,7 +321,7 @@ bool CDrvGuiImpl::IsUnchanged(const Change& change)
 
 EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
 {
-    const SetLinks links(m_database, change.datum);
+    const DrvLinks links(m_database, change.datum, DrvLinks::By::Window);
     if (SetIsAmong(change.Id(), kSetFrame)) {
         const int cropping = SetCurrentOf(m_database, DB_ID_CROPPINGMODE);
         if (!m_database->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(cropping)))
@@ -378,11 +342,8 @@ EDRVSTS CDrvGuiImpl::StoreValue(const Change& change)
         m_database->NotifySet(DB_NOTIFY_PROFILES, links.leader);
 
     links.Follow();
-    links.LogDifferences();
-    if (change.Id() == DB_ID_SIDESDIFFERENT)
-        m_database->CopySidesDifferent();
-    else
-        m_database->CopyImagesDifferent(/*force=*/false);
+    SetLogDifferences(links);
+    m_database->CopyImagesDifferent(/*force=*/false);
     return DRV_STS_SUCCESS;
 }
 
@@ -589,7 +550,7 @@ bool CDrvGuiImpl::SetValueLexicon(CDbDatum* datum, const std::string& text)
 {
     if (!SetIsWritable(text))
         return false;
-    const SetLinks links(m_database, datum);
+    const DrvLinks links(m_database, datum, DrvLinks::By::Window);
     const DbLookup2* const lookup = m_database->LookupEdbid(datum->GetId());
     bool stored = false;
     switch (datum->GetContainerType()) {
@@ -603,9 +564,7 @@ bool CDrvGuiImpl::SetValueLexicon(CDbDatum* datum, const std::string& text)
         break;
     default: OsLogError("Unrecognized container...<%d>", datum->GetContainerType());
     }
-    if (stored && datum->GetId() == DB_ID_SIDESDIFFERENT)
-        m_database->CopySidesDifferent();
-    else if (stored)
+    if (stored)
         links.Follow();
     return stored;
 }

@@ -177,6 +177,7 @@ TEST_F(Requests, SetsAValueForEverythingThatIsLinked)
     ASSERT_EQ(Change("sidesdifferent", "true"), "success");
     EXPECT_EQ(Change("contrast", "9"), "success");
     EXPECT_EQ(Of("contrast", "frontbitonal_00") + Of("contrast", "rearbitonal_00"), "79");
+    EXPECT_THAT(window.Set("sidesdifferent", "false"), HasSubstr("<id>contrast</id><value>7</value>"));
 }
 
 TEST_F(Requests, AFrameFixesTheCroppingUnlessItIsRefused)

@@ -55,6 +55,7 @@ TEST_F(ProfileFiles, ValuesThatTheScannerLacksKeepTheirDefault)
     OsTestInstallation::Write(Folder("a.profile"),
                               Document("A",
                                        "<d i='nosuchsetting'><m>1</m></d><d><m>1</m></d><other/>"
+                                       "<d i='sidesdifferent'><m>true</m></d>"
                                        "<d i='contrast'><fc00>7</fc00><fc11>8</fc11><fc-1>8</fc-1><xx>8</xx><rc00>" +
                                            std::string(1024, '9') +
                                            "</rc00></d>"
@@ -71,6 +72,16 @@ TEST_F(ProfileFiles, ValuesThatTheScannerLacksKeepTheirDefault)
     ASSERT_EQ(Database()->EnumGetCurrentItemCount(sizes), 2);
     EXPECT_EQ(Database()->EnumGetCurrentItem(sizes, 0), DB_ID_SUPPORTEDSIZES_ENUM_A4);
     EXPECT_FALSE(Database()->TestDbState(DB_STATE_PROFILE));
+}
+
+// Drivers used to store what the user had changed last for the front alone.
+TEST_F(ProfileFiles, SidesThatGoTogetherHaveTheFrontsValues)
+{
+    OsTestInstallation::Write(Folder("a.profile"), Document("A", "<d i='contrast'><fc00>7</fc00><rc00>3</rc00></d>"));
+    Restart();
+    ASSERT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_REAR), 7);
+    EXPECT_FALSE(Database()->ProfileIsModified());
 }
 
 // Saved for the rear side, which the next scanner lacks: it then scans what it would by itself.
@@ -90,7 +101,7 @@ TEST_F(ProfileFiles, ProfileOfAnotherModelLeavesACameraOn)
 TEST_F(ProfileFiles, PartialDocumentChangesOnlyWhatItHolds)
 {
     const std::string file = m_installation.Var("/given.xml");
-    const std::string text = Document("x", "<d i='contrast'><fc00>5</fc00></d>");
+    const std::string text = Document("x", "<d i='contrast'><fc00>5</fc00></d><d i='sidesdifferent'><m>true</m></d>");
     OsTestInstallation::Write(file, text);
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_REAR, 9);
     const auto apply = [&](const char* group, size_t size) {

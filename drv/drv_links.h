@@ -1,0 +1,23 @@
+#pragma once
+// A setting that is about to be changed, and those that are linked to it. Unless the user wants them different, the two
+// sides of a sheet share their settings, and in the settings window the two images of a side do, too: the bitonal and the
+// colour image of an application keep their own.
+
+class CDatabase;
+class CDbDatum;
+
+struct DrvLinks {
+    enum class By { Window, Application, ApplicationsImage };  // the last: the application has named the image
+
+    DrvLinks(CDatabase* owner, CDbDatum* addressed, By by);
+    void Follow() const;  // after the leader has changed
+
+    CDatabase* database;
+    CDbDatum* leader;  // of linked sides it is the front
+    CDbDatum* side;    // these two follow it; null where nothing is linked
+    CDbDatum* image;
+
+private:
+    const By m_by;
+    const bool m_apart;  // the sides were different
+};

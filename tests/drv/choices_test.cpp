@@ -1,0 +1,148 @@
+// Sides, kinds of image, sources and page sizes: what was chosen is what the pages are.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <numeric>
+#include <string>
+#include <vector>
+
+#include "tests/support/driver/frontend.h"
+
+namespace {
+
+class Choices : public testing::Test, protected OsTestFrontEnd {
+protected:
+    // "id=value" or "id@image=value", one after the other.
+    static void Choose(const std::vector<std::string>& changes)
+    {
+        for (const std::string& change : changes) {
+            const size_t equals = change.find('='), at = change.find('@');
+            const std::string id = change.substr(0, std::min(equals, at));
+            const std::string tag =
+                at < equals ? "<windowtag>" + change.substr(at + 1, equals - at - 1) + "_00</windowtag>" : "";
+            EXPECT_EQ(Status("set", "<id>" + id + "</id>" + tag + "<value>" + change.substr(equals + 1) + "</value>"),
+                      "success")
+                << change;
+        }
+    }
+
+    // Of each image what the elements say, and with pixels a number that stands for what can be seen.
+    std::string Pages(const std::vector<std::string>& elements, bool pixels = false)
+    {
+        std::string pages;
+        EXPECT_EQ(Status("scanbegin"), "success");
+        const std::string end = TakeAll([&](const std::string& image) {
+            for (const std::string& element : elements)
+                pages += Element(image, element) + " ";
+            if (pixels)
+                pages +=
+                    std::to_string(std::hash<std::string>()(OsTestInstallation::Read(Element(image, "imagefilename")))) +
+                    " ";
+        });
+        EXPECT_TRUE(end.ends_with("endofoutput")) << end;
+        EXPECT_EQ(Status("scanend"), "success");
+        return pages;
+    }
+    std::string Pages() { return Pages({"cameratype", "imageformat", "imageresolutionx"}); }
+};
+
+// Sides that aren't different go together, the images of a side don't.
+TEST_F(Choices, AreWhatIsScanned)
+{
+    Open("inquiry everything\nsheet\n");
+    const std::vector<std::string> bitonal = {"windowtag=frontbitonal_00", "windowenabled=true",
+                                              "windowenabled@frontcolor=false"};
+    const std::vector<std::string> color = {"windowtag=frontcolor_00", "windowenabled=true",
+                                            "windowenabled@frontbitonal=false"};
+    Choose({"imageresolutionx=300_dpi", "imageformat=gray_8", "inputdocument=onesidedrear"});
+    EXPECT_EQ(Pages(), "rear gray_8 300_dpi ");
+
+    Choose({"profile=Default"});
+    Choose(bitonal);
+    Choose({"inputdocument=onesidedrear"});
+    EXPECT_EQ(Pages(), "rear bw 200_dpi ");
+
+    Choose({"profile=Default", "imageresolutionx=400_dpi"});
+    Choose(bitonal);
+    Choose({"invertcolor=true"});
+    EXPECT_EQ(Element(Send("get", "<id>invertcolor</id><windowtag>rearbitonal_00</windowtag>"), "valuecurrent"), "true");
+    EXPECT_EQ(Pages(), "front bw 200_dpi rear bw 200_dpi ");
+    Choose(color);
+    EXPECT_EQ(Pages(), "front rgb_24 400_dpi rear rgb_24 400_dpi ");
+
+    // All images first, that they differ last.
+    for (const std::vector<std::string>& order : {std::vector<std::string>{"front", "rear"}, {"rear", "front"}}) {
+        Choose({"profile=Default"});
+        for (const std::string& side : order)
+            Choose({"imageresolutionx@" + side + "color=" + (side == "front" ? "300_dpi" : "200_dpi")});
+        Choose({"sidesdifferent=true"});
+        EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 200_dpi ");
+    }
+    // The reply tells what the sides have in common again.
+    const std::string reply = Send("set", "<id>sidesdifferent</id><value>false</value>");
+    EXPECT_NE(reply.find("<id>imageresolutionx</id>\n\t\t<windowtag>rearcolor_00</windowtag>"), reply.npos);
+    EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 300_dpi ");
+}
+
+TEST_F(Choices, InAnyOrderGiveTheSamePages)
+{
+    Open("inquiry everything\nsheet\n");
+    const std::vector<std::string> fixed = {"imagecroppingmode=fixed", "imagepreset=a5"};
+    const std::vector<std::vector<std::string>> cases[] = {
+        {{"inputdocument=onesidedrear"}, {"imageformat=gray_8"}, fixed, {"imageresolutionx@frontcolor=300_dpi"}},
+        {{"inputdocument=onesidedfront"},
+         {"imageformat=gray_8"},
+         {"papersource=flatbed"},
+         fixed,
+         {"imageresolutionx@frontcolor=100_dpi"}},
+        {{"windowtag=frontbitonal_00", "windowenabled=true", "windowenabled@frontcolor=false"},
+         {"inputdocument=onesidedfront"},
+         {"papersource=flatbed", "papersource=adf"},
+         {"imageresolutionx@frontbitonal=100_dpi"}},
+    };
+    for (const auto& groups : cases) {
+        std::vector<size_t> order(groups.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::string first;
+        do {
+            Choose({"profile=Default"});
+            std::string road;
+            for (const size_t group : order) {
+                Choose(groups[group]);
+                road += groups[group].front() + " ";
+            }
+            const std::string pages =
+                Pages({"cameratype", "imageformat", "imageresolutionx", "imagewidth", "imageheight"}, true);
+            first = first.empty() ? pages : first;
+            EXPECT_EQ(pages, first) << road;
+        } while (std::next_permutation(order.begin(), order.end()));
+    }
+}
+
+// And back: what only the flatbed asked for doesn't stay.
+TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
+{
+    Open("inquiry everything\nsheet\n");
+    const std::vector<std::string> whole = {"cameratype", "imageformat", "imagewidth"};
+    Choose({"imagecroppingmode=fixed", "imagepreset=a5"});
+    const std::string before = Pages(whole, true);
+    EXPECT_EQ(before.substr(0, 6), "front ");
+    for (const std::string leave : {"papersource=adf", "patchtogglemode=bothsides"}) {
+        Choose({"papersource=flatbed"});
+        EXPECT_EQ(Current("imageoffsetx"), "0");
+        Choose({leave});
+        EXPECT_EQ(Current("inputdocument"), "twosided") << leave;
+        if (leave == "papersource=adf") {
+            EXPECT_EQ(Pages(whole, true), before);
+        }
+    }
+    Choose({"patchtogglemode=none", "papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"});
+    EXPECT_EQ(Current("inputdocument"), "onesidedfront") << "the user's own choice";
+
+    Choose({"imageoffsetx=1200", "papersource=flatbed"});
+    EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
+}
+
+}  // namespace
