@@ -15,6 +15,7 @@
 
 namespace {
 
+constexpr int kStaticAnnouncedMs = 3000;  // after the others
 constexpr int kStaticFirstPassMs = 10000;
 constexpr int kStaticPairingPassMs = 5000;  // while the connection program runs
 constexpr int kStaticRestSeconds = 60;      // of a scanner that has just gone
@@ -37,23 +38,29 @@ public:
 
     void Run()
     {
-        OsLogDebug("staticip>>> started...");
-        if (!Rest(kStaticFirstPassMs)) {
-            OsLogDebug("staticip>>> early shutdown...");
-            return;
-        }
+        const bool asks = OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPPROBE) != 0;
+        OsLogDebug("staticip>>> started: %s...", asks ? "enabled" : "disabled");
         std::vector<OsUsbFind> paired = m_record.watched.Entries();
         std::erase_if(paired, [](const OsUsbFind& entry) { return entry.eosusbwire != OS_USBWIRE_STATICIP; });
-        if (OsCfgNumber(OS_CFGTAG_FORCENETSTATICIPPROBE) == 0) {
-            OsLogDebug("staticip>>> disabled...");
+        // Somebody may be waiting to scan. One that also announces itself should be found by that, not change its wire.
+        for (const bool announced : {false, true}) {
             for (OsUsbFind& scanner : paired) {
-                scanner.blStaticipAnnounced = true;
-                Report(scanner, OS_USBMONITORACTION_ADD);
+                if (IsAlsoAnnounced(scanner) != announced)
+                    continue;
+                if (asks) {
+                    Probe(scanner);
+                } else {
+                    scanner.blStaticipAnnounced = true;
+                    Report(scanner, OS_USBMONITORACTION_ADD);
+                }
             }
-            return;
+            if (!Rest(announced ? kStaticFirstPassMs - kStaticAnnouncedMs : kStaticAnnouncedMs)) {
+                OsLogDebug("staticip>>> early shutdown...");
+                return;
+            }
         }
-
-        OsLogDebug("staticip>>> enabled...");
+        if (!asks)
+            return;
         do {
             Withdraw();
             for (OsUsbFind& scanner : paired)
@@ -76,6 +83,13 @@ private:
     {
         scanner.eosusbmonitoraction = action;
         m_monitor.CallbackDns(&scanner);
+    }
+
+    bool IsAlsoAnnounced(const OsUsbFind& scanner)
+    {
+        return std::ranges::any_of(m_record.watched.Entries(), [&](const OsUsbFind& entry) {
+            return IsAnnounced(entry) && !OsUsbSerialNumbersDiffer(entry.szSerialNumber, scanner.szSerialNumber);
+        });
     }
 
     // A cached scanner that its model also has on a better wire no longer counts as announced.

@@ -106,6 +106,17 @@ TEST_F(Panel, AScanGoesOnWhileTheServiceStartsAfresh)
     EXPECT_TRUE(scan->WaitFor("24 images")) << scan->Output();
 }
 
+TEST_F(Panel, TheFirstScanFindsAFixedAddressWithoutTheService)
+{
+    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
+    StartScanner({"--net", kAddress});
+    const Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    const Running scan = Start(kUser, {kScanPages, kDriver, "--out", "/tmp/scans"});
+    EXPECT_TRUE(scan->WaitFor("2 images")) << scan->Output();
+}
+
 TEST_F(Panel, UsbTakesOverFromTheNetworkWhileItIsPluggedIn)
 {
     StartScanner({"--usb", "--net", kAddress});
