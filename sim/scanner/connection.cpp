@@ -31,6 +31,13 @@ Connection::Connection(OsDescriptor socket) : m_socket(std::move(socket)), m_wak
 {
     const int on = 1;
     setsockopt(m_socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    // A client that the network has lost can't end his lock himself.
+    const int seconds = 5;
+    const int times = 3;
+    setsockopt(m_socket.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(m_socket.Get(), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof seconds);
+    setsockopt(m_socket.Get(), IPPROTO_TCP, TCP_KEEPINTVL, &seconds, sizeof seconds);
+    setsockopt(m_socket.Get(), IPPROTO_TCP, TCP_KEEPCNT, &times, sizeof times);
 }
 
 bool Connection::Secure(SSL_CTX* context)

@@ -1,7 +1,11 @@
 // Transfers over the network.
 
-#include <future>
+#include <arpa/inet.h>
 
+#include <future>
+#include <regex>
+
+#include "os/usb/os_usbsockets.h"
 #include "tests/usb/transport.h"
 
 namespace {
@@ -189,6 +193,40 @@ TEST_F(Frames, ACloseEndsTransfersAndLeavesNothing)
     EXPECT_TRUE(m_client.Works());
     m_scanner.Do("unplug");
     EXPECT_THAT(m_client.Changes(1), ElementsAre(2));
+}
+
+// As the kernel tells it: each connection asks the scanner's computer after five idle seconds.
+TEST_F(Frames, EveryPipeWouldNoticeThatTheNetworkIsGone)
+{
+    char address[16];
+    snprintf(address, sizeof address, "%08X:13", inet_addr(m_scanner.Address().c_str()));
+    const auto count = [&](const std::string& timer) {
+        const std::regex pipe(" [0-9A-F:]+ " + (address + timer));
+        const std::string table = OsTestInstallation::Read("/proc/net/tcp");
+        return std::distance(std::sregex_iterator(table.begin(), table.end(), pipe), {});
+    };
+    const auto pipes = count(".. 01 ");
+    EXPECT_GE(pipes, 8);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return count(".. 01 [0-9A-F:]+ 02:00000[01]") == pipes; }));
+}
+
+TEST_F(Frames, AnEchoMayArriveInPieces)
+{
+    COsSocket server;
+    char port[8];
+    ASSERT_EQ(server.Create("127.0.0.1", "0", OS_SOCKETTYPE_TCPIP, "echo"), OS_STS_SUCCESS);
+    ASSERT_EQ(server.Listen(1), OS_STS_SUCCESS);
+    server.GetAddress(nullptr, 0, port, sizeof port);
+    const auto answer = std::async(std::launch::async, [&] {
+        server.Accept(kTestPatienceMs);
+        for (const char* const piece : {"12", "3456"}) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            server.Write(reinterpret_cast<const unsigned char*>(piece), *piece == '1' ? 2 : 5, nullptr);
+        }
+    });
+    COsSocket client;
+    ASSERT_EQ(client.Connect("127.0.0.1", port), OS_STS_SUCCESS);
+    EXPECT_EQ(OsUsbEcho(client, "123456", "lockout", kTestPatienceMs, /*ping=*/false), OS_STS_SUCCESS);
 }
 
 TEST_F(Frames, TheTraceShowsBytesButNoPin)
