@@ -96,6 +96,40 @@ TEST_P(Owner, HearsTheScannersRefusals)
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
+// All open it at the same moment.
+TEST_P(Owner, IsThereForEveryProgramAfterEachReturn)
+{
+    const auto file = [this](int round, const std::string& who) {
+        return installation.Var("/" + std::to_string(round) + who);
+    };
+    const auto await = [](const std::string& path) {
+        return OsTestWaitUntil([&] { return std::filesystem::exists(path); });
+    };
+    constexpr int kRounds = 2;
+    const auto follow = [&](const std::string& name) {
+        Open("sheet\n");
+        for (int round = 0; round < kRounds; ++round) {
+            OsTestInstallation::Write(file(round, name));
+            ASSERT_TRUE(await(file(round, "back")));
+            ASSERT_TRUE(OsTestWaitUntil([] { return Status("scanbegin") == "success"; })) << round;
+            EXPECT_EQ(TakeAll(), "front1 rear1 endofoutput");
+            EXPECT_EQ(Status("scanend"), "success");
+        }
+        EXPECT_EQ(Status("interfaceclose"), "success");
+    };
+    OsTestProcess programs[] = {OsTestProcess([&] { follow("one"); }), OsTestProcess([&] { follow("two"); })};
+    for (OsTestProcess& program : programs)
+        program.Go();
+    for (int round = 0; round < kRounds; ++round) {
+        ASSERT_TRUE(await(file(round, "one")) && await(file(round, "two")));
+        scanner->Do("unplug");
+        scanner->Do("plug");
+        OsTestInstallation::Write(file(round, "back"));
+    }
+    for (OsTestProcess& program : programs)
+        EXPECT_EQ(program.Wait(), 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(On, Owner, testing::Values("usb", "network"), WireTest::Name);
 
 }  // namespace
