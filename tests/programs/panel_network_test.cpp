@@ -106,6 +106,39 @@ TEST_F(Panel, AScanGoesOnWhileTheServiceStartsAfresh)
     EXPECT_TRUE(scan->WaitFor("24 images")) << scan->Output();
 }
 
+TEST_F(Panel, AScanGoesOnWhateverTheServiceFindsMeanwhile)
+{
+    std::string sheets = "paper 2400 3000\n";
+    for (int sheet = 0; sheet < 40; ++sheet)
+        sheets += "sheet\npause 500\n";
+    Write(kScript, sheets, kRoot);
+    StartScanner({"--usb", "--net", kAddress});
+    Tell("unplug usb");
+    Announce();
+    const Running service = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    ASSERT_TRUE(WaitForText(kPnpList, "<ether>"));
+    const Running scan = Start(kUser, {kScanPages, kDriver, "--out", "/tmp/scans"});
+    ASSERT_TRUE(scan->WaitFor("image0001")) << scan->Output();
+
+    m_announcement = OsTestNetwork::Announce("renamed");
+    EXPECT_TRUE(WaitForText(kPnpList, "renamed"));
+    Tell("plug usb");
+    EXPECT_TRUE(WaitForText(kPnpList, "<usb>"));
+    Tell("unplug usb");
+    EXPECT_TRUE(WaitForText(kPnpList, "<ether>"));
+    m_announcement.clear();
+    EXPECT_TRUE(WaitForText(kPnpList, "<staticip>"));
+    Tell("twin 10000002");
+    EXPECT_TRUE(WaitForText(kPnpList, "10000002"));
+    EXPECT_TRUE(WaitForText(kPnpList, "<staticip>"));
+    Tell("twin");
+    m_announcement = OsTestNetwork::Announce("scan1");
+    EXPECT_TRUE(WaitForText(kPnpList, "<ether>"));
+    EXPECT_EQ(scan->Output().find("images in"), std::string::npos) << "it was over before";
+    EXPECT_TRUE(scan->WaitFor("80 images", 60000)) << scan->Output();
+}
+
 TEST_F(Panel, TheFirstScanFindsAFixedAddressWithoutTheService)
 {
     Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
