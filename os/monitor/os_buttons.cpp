@@ -68,6 +68,20 @@ bool OsButtonsHaveProgram(std::string_view text)
     });
 }
 
+void OsButtonsTellMissing(std::string_view text, std::string& told)
+{
+    std::string missing;
+    for (const std::string_view element : OsUsbElements(text, "button")) {
+        const std::string entry = ButtonContent(element);
+        const std::string program = OsUsbElement(entry, "program");
+        if (!program.empty() && !COsFile::Exists(program.c_str()))
+            missing += OsMonitorFormat(" #%s <%s>", OsUsbElement(entry, "buttonnumber").c_str(), program.c_str());
+    }
+    if (std::exchange(told, missing) != missing && !missing.empty())
+        OsLogError("buttons file: these programs aren't found, so the panel doesn't show their buttons...%s",
+                   missing.c_str());
+}
+
 std::string OsButtonsWithoutStale(std::string_view text)
 {
     std::string kept;

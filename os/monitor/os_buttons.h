@@ -18,9 +18,12 @@ std::string OsButtonsFind(std::string_view text, std::string_view number);
 std::string OsButtonsPath(const std::string& entry, const char* element);
 
 bool OsButtonsAreWhole(std::string_view text);     // else somebody may be writing them, piece by piece
-bool OsButtonsHaveProgram(std::string_view text);  // one that exists
-// An entry whose program is gone, or its owner unless that is "any", keeps only its number.
+bool OsButtonsHaveProgram(std::string_view text);  // one that this process finds
+// An entry whose program this process doesn't find, or its owner unless that is "any", keeps only its number. The file stays
+// as its author wrote it: another user's service may find more, and a wrong path can be mended.
 std::string OsButtonsWithoutStale(std::string_view text);
+// Logs the programs that aren't found, once for each such list of them.
+void OsButtonsTellMissing(std::string_view text, std::string& told);
 
 // "key":"value", with JSON's escapes.
 std::string OsJsonMember(std::string_view key, std::string_view value);

@@ -121,5 +121,7 @@ private:
 
 // Takes the elements that only the model's own configuration has out of a devicelist.
 void FilterPnpListTagCleanup(char* text, size_t size, bool prettify);
+// Deletes what the service keeps of a model in the folder of filters. The buttons file is its author's, and stays.
+void DeleteModelFiles(const std::string& folder, const std::string& model);
 // Deletes a filter whose model is gone, and the model's other files beside it.
 void DeleteStaleFilterFiles(const OsFileInfo* filter);

@@ -308,6 +308,13 @@ char* COsMonitor::FilterGet()
     return m_record->filterfile;
 }
 
+void DeleteModelFiles(const std::string& folder, const std::string& model)
+{
+    for (const OsFileInfo& entry : OsUsbListing(folder + "/" + model + ".*"))
+        if (entry.eosfiletype == OS_FILETYPE_FILE && !std::string_view(entry.szName).ends_with(".buttons"))
+            COsFile::Delete(entry.szPath, OS_FILETYPE_FILE);
+}
+
 void DeleteStaleFilterFiles(const OsFileInfo* filter)
 {
     OsLogError("usbpnp>>> COsMonitor::FilterLoad: Removing a stale filter (and related files)...<%s>", filter->szPath);
@@ -319,8 +326,9 @@ void DeleteStaleFilterFiles(const OsFileInfo* filter)
     // A name that somebody made up must not reach other models' files.
     if (!OsUsbIsPlainName(model) || model.find_first_of("*?") != model.npos)
         return;
-    COsFile::Delete((folder + "/" + model + ".*").c_str(), OS_FILETYPE_FILE, /*recursive=*/false, /*pattern=*/true);
-    DeleteTree(folder + "/graphics/" + model);
+    DeleteModelFiles(folder, model);
+    if (!COsFile::Exists((folder + "/" + model + ".buttons").c_str()))  // which may name them
+        DeleteTree(folder + "/graphics/" + model);
 }
 
 void FilterPnpListTagCleanup(char* text, size_t size, bool prettify)

@@ -138,8 +138,7 @@ public:
         OsLogDebug("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>", m_filter.c_str());
         // A look afterwards wouldn't tell: a running service writes a new filter at once.
         const EOSSTS deleted = COsFile::Delete(m_filter.c_str(), OS_FILETYPE_FILE);
-        COsFile::Delete((std::string(OsCfgFolderOf(m_filter)) + "/" + m_model + ".*").c_str(), OS_FILETYPE_FILE,
-                        /*recursive=*/false, /*pattern=*/true);
+        DeleteModelFiles(std::string(OsCfgFolderOf(m_filter)), m_model);
         return deleted == OS_STS_SUCCESS ? deleted : OS_STS_FAIL;
     }
 

@@ -23,26 +23,6 @@ std::string LayoutCommand(std::string buttons)
     return buttons;
 }
 
-// Takes what no longer works out of the text and its file. The text that the file has afterwards; empty when it is gone.
-std::string LayoutTidy(const std::string& path, std::string& text)
-{
-    if (!OsButtonsAreWhole(text))
-        return text;
-    const std::string former = std::exchange(text, OsButtonsWithoutStale(text));
-    if (!OsButtonsHaveProgram(text)) {
-        if (const EOSSTS deleted = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE))
-            OsLogError("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileDelete failed...<%s> %d", path.c_str(), deleted);
-        return "";
-    }
-    if (text == former)
-        return text;
-    const EOSSTS written = COsFile::WriteFile(path.c_str(), text.c_str(), /*quiet=*/false, /*flush=*/false, kLayoutLockMs);
-    if (written == OS_STS_SUCCESS)
-        return text;
-    OsLogError("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileWriteFile failed...<%s> %d", path.c_str(), written);
-    return former;
-}
-
 }  // namespace
 
 EOSSTS COsMonitorCache::UpdateOcpLaunchpad(void* monitor)
@@ -89,12 +69,16 @@ bool COsMonitorCache::SendLayout(const std::string& path)
             OsLogError("usbpnp>>> COsMonitorCache::UpdateOcp(): unable to read button file...<%s>", path.c_str());
         return false;
     }
+    if (OsButtonsAreWhole(text)) {
+        OsButtonsTellMissing(text, m_pod->toldmissing);
+        text = OsButtonsWithoutStale(text);
+    }
     if (text == m_pod->layout) {
         OsLogDebug("usbpnp>>> COsMonitorCache::UpdateOcp(): checksums match, we don't have any work to do...");
         return true;
     }
 
-    m_pod->layout = LayoutTidy(path, text);
+    m_pod->layout = text;
     const std::string reply = DeviceEntry(LayoutCommand(text));
     if (OsMonitorCacheSucceeded(reply))
         return true;

@@ -61,8 +61,9 @@ struct OsMonitorCachePod {
     std::string librarypath;
     COsFile* buttonsmonitor = nullptr;
     bool interfaceopen = false;
-    bool httpbegun = false;  // a library of the HTTP kind is watching
-    std::string layout;      // the buttons file as it was sent; the buttons monitor's, once that runs
+    bool httpbegun = false;   // a library of the HTTP kind is watching
+    std::string layout;       // the buttons as they were sent; the buttons monitor's, once that runs
+    std::string toldmissing;  // its programs that the log has named
 
     // One task at a time: a reply holds only until the next.
     std::mutex exchange;

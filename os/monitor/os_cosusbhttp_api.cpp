@@ -69,15 +69,14 @@ EOSSTS ApiAnswerPairing(const OsUsbHttpPaths& paths, EOSSTS result)
     return result;
 }
 
-// A file whose programs are all gone is deleted.
-EOSSTS ApiReadButtons(const std::string& path, std::string& text)
+// Empty without a program that this user's service finds.
+EOSSTS ApiReadButtons(const std::string& path, std::string& text, std::string& toldmissing)
 {
     const EOSSTS read = OsButtonsRead(path, kApiButtonsLockMs, text);
-    if (read == OS_STS_SUCCESS && !OsButtonsHaveProgram(text)) {
-        if (OsButtonsAreWhole(text))
-            COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
+    if (read == OS_STS_SUCCESS && OsButtonsAreWhole(text))
+        OsButtonsTellMissing(text, toldmissing);
+    if (!OsButtonsHaveProgram(text))
         text.clear();
-    }
     return read;
 }
 
@@ -119,7 +118,12 @@ bool COsUsbHttp::KeepRegistered()
     }
     // Without buttons, applications don't announce themselves. They have the scanner until there is something to register.
     m_pod->handover.LetGo();
-    while (Wait(cooldown) == OS_STS_TIMEOUT && !ApiExists(m_pod->paths.buttons) && !OsMonitorIsPairing()) {
+    const auto isbound = [&] {
+        std::string buttons;
+        ApiReadButtons(m_pod->paths.buttons, buttons, m_pod->toldmissing);
+        return !buttons.empty();
+    };
+    while (Wait(cooldown) == OS_STS_TIMEOUT && !isbound() && !OsMonitorIsPairing()) {
     }
     return false;
 }
@@ -179,7 +183,7 @@ EOSSTS COsUsbHttp::PostApiScannerEvent(bool withbuttons, bool force)
 
     const std::string& path = m_pod->paths.buttons;
     std::string text;
-    const EOSSTS read = ApiReadButtons(path, text);
+    const EOSSTS read = ApiReadButtons(path, text, m_pod->toldmissing);
     const bool hasprogram = !text.empty();
     if (!hasprogram && !pairingid) {
         OsLogDebug(API_POST "button file has gone AWOL...%d <%s>", read, path.c_str());

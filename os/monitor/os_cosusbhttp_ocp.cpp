@@ -153,6 +153,7 @@ std::string COsUsbHttp::RegistrationBody(const std::string& buttons, bool withbu
 EOSSTS COsUsbHttp::EnterOcpbuttons(OsXmlCallback*)
 {
     m_pod->layout = {};
+    m_pod->SetDisplayString(m_pod->UserName());
     return OS_STS_SUCCESS;
 }
 

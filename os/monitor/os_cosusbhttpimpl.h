@@ -148,6 +148,7 @@ struct OsUsbHttpPod {
     COsXml dispatcher;
     OsPanelLayout layout;
     std::string buttonstext;  // as last registered
+    std::string toldmissing;  // the programs that the log has named
     unsigned sequence = 0;    // of the last event
     bool useractive = false;  // so that a logout has something to take back
     bool mustdelete = false;  // before the next registration on USB

@@ -114,8 +114,10 @@ TEST_F(Presence, AskingWhetherTheServiceIsNeededLeavesItsLists)
 
 TEST_F(Presence, DeletesTheFilesOfAModelThatIsGoneAndNoOthers)
 {
-    const std::vector<std::string> gone = {"zor_old.filter", "zor_old.buttons", "graphics/zor_old/1.png"};
-    const std::vector<std::string> kept = {"zor_pilvo.buttons", "pcid.txt", "graphics/zor_pilvo/1.png"};
+    const std::vector<std::string> gone = {"zor_old.filter", "zor_old.inquiry", "graphics/zor_old/1.png", "zor_own.filter"};
+    // What a user has written stays, with the pictures that it may name.
+    const std::vector<std::string> kept = {"zor_own.buttons", "graphics/zor_own/1.png", "zor_pilvo.buttons", "pcid.txt",
+                                           "graphics/zor_pilvo/1.png"};
     for (const auto& files : {gone, kept, {"*.filter", "...filter"}})
         for (const std::string& file : files)
             Write(m_filters + file, "<x/>");

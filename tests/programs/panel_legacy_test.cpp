@@ -55,7 +55,7 @@ TEST_F(LegacyPanel, GetsEachLayoutAndStartsPrograms)
     std::filesystem::remove(other);
     Write(kButtons, Read(kButtons).insert(sizeof "<ocpbuttons>", "<securitypin>471108</securitypin>"));
     EXPECT_THAT(Layout(item(1, "")), AllOf(HasSubstr("471108"), HasSubstr(item(2, "Note")), Not(HasSubstr(other))));
-    EXPECT_THAT(Read(kButtons), Not(HasSubstr(other)));
+    EXPECT_THAT(Read(kButtons), HasSubstr(other));  // the user may put it back
 
     for (const long starts : {1, 2}) {
         ASSERT_TRUE(WaitForText(kEvents, R"("Event":"monitoring")"));

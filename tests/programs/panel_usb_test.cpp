@@ -177,6 +177,21 @@ TEST_F(UsbPanel, LeavesTheScannerAloneOnceNoButtonIsBound)
     EXPECT_EQ(Run(kUser, {kScanPages, kDriver, "--out", "/tmp/pages"}, &output), 0) << output;
 }
 
+TEST_F(UsbPanel, LeavesAButtonsFileAsItIsWhoseProgramIsNotThere)
+{
+    Set("ForceHttpEventTimeoutPostCoolDown", "500");
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const std::string buttons = Read(kButtons);
+    std::filesystem::rename(m_note, m_note + ".away");
+    Write(kButtons, buttons);
+    ASSERT_TRUE(OsTestWaitUntil([&] { return Tell("registration") == "\n"; }));
+    EXPECT_TRUE(WaitForLog("these programs aren't found, so the panel doesn't show their buttons... #1 <" + m_note + ">"));
+    EXPECT_EQ(Read(kButtons), buttons);
+    std::filesystem::rename(m_note + ".away", m_note);
+    ASSERT_TRUE(WaitForRegistration());
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 TEST_F(UsbPanel, WorksOnTheNextScannerOfTheModelOnceTheFirstHasGone)
 {
     StartScanner({"--usb", "--unplugged"});
