@@ -15,6 +15,7 @@
 #include "apps/velmond/vel_cvelmond.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 
 namespace {
 
@@ -65,7 +66,8 @@ enum : uint64_t { kInstanceRuns, kInstanceHasDisplay };
 // OS_STS_BUSY when another process is this user's instance.
 EOSSTS DesktopClaim(VelInstance& instance)
 {
-    const std::string name = CProjectInstaller::GetScannerServiceName() + "#singleinstance" + CVelmond::GetUsername();
+    const std::string name =
+        CProjectInstaller::GetScannerServiceName() + "#singleinstance" + OsUserFileName(CVelmond::GetUsername());
     const std::string lock = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND) + "/" + name + ".lock";
     if (instance.lock.Open(lock.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
             OS_STS_SUCCESS &&

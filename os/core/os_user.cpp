@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "os/config/os_coscfg.h"
@@ -28,6 +29,13 @@ std::string OsFindUserName(uid_t user)
     passwd entry{};
     passwd* found = nullptr;
     return getpwuid_r(user, &entry, texts, sizeof texts, &found) == 0 && found ? found->pw_name : "";
+}
+
+std::string OsUserFileName(std::string name)
+{
+    std::ranges::replace_if(
+        name, [](char c) { return c == '\\' || c == '/'; }, '-');
+    return name;
 }
 
 std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account)

@@ -16,6 +16,8 @@ struct OsUserAccount {
 // Nothing when there is no such name.
 std::optional<OsUserAccount> OsFindUserAccount(const char* name);
 std::string OsFindUserName(uid_t user);  // empty when nobody has that id
+// For a part of a file's name: a directory service's accounts may be called COMPANY\name.
+std::string OsUserFileName(std::string name);
 std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account);
 
 // A root process works for the logged-in user, who must be able to use and remove what it creates: hands the open file

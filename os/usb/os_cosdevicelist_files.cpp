@@ -13,6 +13,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_sharedtext.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
@@ -111,7 +112,7 @@ bool ListWrite(const std::string& path, const char* text)
 
 std::string ListUserFile(const char* folder)
 {
-    return std::string(folder) + "/" + COsCfg::GetUsername() + std::string(kOsUsbPnpListEnding);
+    return std::string(folder) + "/" + OsUserFileName(COsCfg::GetUsername()) + std::string(kOsUsbPnpListEnding);
 }
 
 // It lies in the data folder of the list's first scanner.

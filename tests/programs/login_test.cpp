@@ -17,7 +17,7 @@ TEST_F(Accounts, EachHasAServiceScansAndButtons)
 {
     const Account accounts[] = {
         {"bert", "/home/bert"},
-        {"carla", "/home/COMPANY/carla"},  // of a directory service
+        {"COMPANY\\carla", "/home/COMPANY/carla"},  // of a directory service
         {"dora", "/var/people/d"},
         {"emil", "/home/emily"},  // renamed, while the home kept its name
     };
@@ -29,7 +29,7 @@ TEST_F(Accounts, EachHasAServiceScansAndButtons)
         AddUser(name, home);
         Login(name);
         Write(kRan, "", kRoot, 0666);
-        BindButtons({{1, Script("note", "echo \"$(id -un) $(id -Gn) $HOME\" >>" + kRan)}}, name);
+        BindButtons({{1, Script("note", "printf '%s\\n' \"$(id -un) $(id -Gn) $HOME\" >>" + kRan)}}, name);
         StartScanner({"--usb", "--net", kAddress}, name);
 
         std::string output;
