@@ -6,6 +6,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
+#include "os/core/os_utf8.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 
 namespace {
@@ -355,8 +356,7 @@ void OsMonitorRecord::Call(const std::string& document) const
         return;
     OsLogDebug("event>>> %s", COsString::StrRedactFilterFile(document.c_str()));
     std::string sound = OsUsbAsUtf8(document);
-    std::ranges::replace_if(
-        sound, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; }, '?');
+    std::ranges::replace_if(sound, OsIsBareControl, '?');
     callback(sound.c_str(), context);
 }
 

@@ -3,7 +3,6 @@
 #include "os/usb/os_usbtext.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdlib>
 #include <cstring>
 
@@ -11,6 +10,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_utf8.h"
 #include "os/usb/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 
@@ -36,40 +36,19 @@ bool UsbTextHasStartTag(std::string_view text)
     return false;
 }
 
-// The bytes of the character with which a text begins; 0 when they are no UTF-8, or no character of a document.
-size_t UsbTextCharacterBytes(std::string_view text)
-{
-    constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};  // by the number of bytes
-    const auto lead = static_cast<unsigned char>(text[0]);
-    const size_t bytes = std::countl_one(lead);
-    if (bytes == 0)
-        return 1;
-    if (bytes == 1 || bytes >= std::size(kSmallest) || bytes > text.size())
-        return 0;
-    char32_t value = lead & 0x7F >> bytes;
-    for (const unsigned char next : text.substr(1, bytes - 1)) {
-        if (std::countl_one(next) != 1)
-            return 0;
-        value = value << 6 | (next & 0x3F);
-    }
-    const bool character = value < 0xD800 || (value >= 0xE000 && value <= 0xFFFD) || (value >= 0x10000 && value <= 0x10FFFF);
-    return character && value >= kSmallest[bytes] ? bytes : 0;
-}
-
 }  // namespace
 
 bool OsUsbCanStandInList(std::string_view text)
 {
-    const auto control = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
     return !OsUsbHas(text, "]]>") && !OsUsbHas(text, "</") && !UsbTextHasStartTag(text) &&
-           std::ranges::none_of(text, control);
+           std::ranges::none_of(text, OsIsBareControl);
 }
 
 std::string OsUsbAsUtf8(std::string_view text)
 {
     std::string written(text);
     for (size_t at = 0, bytes; at < written.size(); at += std::max<size_t>(bytes, 1))
-        if ((bytes = UsbTextCharacterBytes(text.substr(at))) == 0)
+        if ((bytes = OsUtf8Character(text.substr(at))) == 0)
             written[at] = '?';
     return written;
 }
