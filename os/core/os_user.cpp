@@ -59,6 +59,14 @@ static std::optional<OsUserAccount> UserOfRoot()
     return geteuid() == 0 ? OsFindUserAccount(UserWorkedFor()) : std::nullopt;
 }
 
+bool OsIsOwnAccount(uid_t user)
+{
+    if (user == 0 || user == geteuid())
+        return true;
+    const std::optional<OsUserAccount> account = UserOfRoot();
+    return account && account->user == user;
+}
+
 // Of this thread alone; the library's setgroups would change all of them.
 static void UserSetFileRights(uid_t user, gid_t group, const std::vector<gid_t>& groups)
 {

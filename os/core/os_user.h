@@ -20,6 +20,9 @@ std::string OsFindUserName(uid_t user);  // empty when nobody has that id
 std::string OsUserFileName(std::string name);
 std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& account);
 
+// Whether files of that account are no stranger's: root's, this process's, or in a root process the logged-in user's.
+bool OsIsOwnAccount(uid_t user);
+
 // A root process works for the logged-in user, who must be able to use and remove what it creates: hands the open file
 // or folder to him. Does nothing in other processes; a failure is ignored.
 void OsGiveToUser(int descriptor);

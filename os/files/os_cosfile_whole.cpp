@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/files/os_sharedtext.h"
@@ -184,8 +186,35 @@ EOSSTS OsReadLimited(const char* path, size_t largest, std::string& bytes)
 EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length, size_t* count, int locktimeout,
                         EOSFILEREDIRECTION redirection)
 {
-    constexpr size_t kLargestText = 4 << 20;
-    return WholeRead(path, text, quiet, length, count, locktimeout, redirection, kLargestText);
+    return WholeRead(path, text, quiet, length, count, locktimeout, redirection, kOsSharedTextBytes);
+}
+
+std::vector<std::string> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most)
+{
+    std::vector<std::pair<bool, std::string>> found;  // of a stranger
+    std::map<uid_t, bool> strangers;
+    OsFileInfo info;
+    for (EOSSTS next = COsFile::FindFirst((folder + "/*").c_str(), &info); next == OS_STS_SUCCESS;
+         next = COsFile::FindNext(&info)) {
+        struct stat status;
+        if (info.eosfiletype != OS_FILETYPE_FILE || !std::string_view(info.szName).ends_with(ending) ||
+            OsPathStat(info.szPath, &status) != 0)
+            continue;
+        const auto [owner, isnew] = strangers.try_emplace(status.st_uid);
+        if (isnew)
+            owner->second = !OsIsOwnAccount(status.st_uid);
+        found.emplace_back(owner->second, info.szPath);
+    }
+    COsFile::FindClose(&info);
+    std::ranges::sort(found);
+    if (found.size() > most) {
+        OsLogError("too many files, %zu of them are left out...<%s>", found.size() - most, folder.c_str());
+        found.resize(most);
+    }
+    std::vector<std::string> paths;
+    for (auto& [stranger, path] : found)
+        paths.push_back(std::move(path));
+    return paths;
 }
 
 EOSSTS COsFile::WriteFile(const char* path, const void* data, bool quiet, bool flush, int locktimeout, size_t length,
