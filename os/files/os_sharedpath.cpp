@@ -411,19 +411,38 @@ int OsPathStat(const char* path, struct stat* status, unsigned flags)
     return fstatat(end.Folder(), end.Name(), status, end.IsShared() || flags & OS_PATHFLAG_ITSELF ? AT_SYMLINK_NOFOLLOW : 0);
 }
 
+bool OsPathIsReplaceable(const char* path)
+{
+    struct stat status;
+    if (OsPathStat(path, &status) != 0 || S_ISREG(status.st_mode))
+        return true;
+    OsLogError("no regular file, it stays...<%s>", path);
+    return false;
+}
+
 int OsPathUnlink(const char* path)
 {
     const OsPathEnd end(path, OS_PATHFLAG_ITSELF);
     return end ? unlinkat(end.Folder(), end.Name(), 0) : -1;
 }
 
-int OsPathRename(const char* from, const char* to)
+static int PathRename(const char* from, const char* to, unsigned how)
 {
     const OsPathEnd source(from, OS_PATHFLAG_ITSELF);
     if (!source)
         return -1;
     const OsPathEnd destination(to, OS_PATHFLAG_ITSELF);
-    return destination ? renameat(source.Folder(), source.Name(), destination.Folder(), destination.Name()) : -1;
+    return destination ? renameat2(source.Folder(), source.Name(), destination.Folder(), destination.Name(), how) : -1;
+}
+
+int OsPathRename(const char* from, const char* to)
+{
+    return PathRename(from, to, 0);
+}
+
+int OsPathExchange(const char* one, const char* other)
+{
+    return PathRename(one, other, RENAME_EXCHANGE);
 }
 
 int OsPathLink(const char* existing, const char* name)

@@ -106,8 +106,13 @@ OsOpenedFile OsPathOpen(const char* path, int openflags, mode_t mode = 0666, uns
 OsOpenedFile OsPathOpenPrivate(const char* path, int openflags);
 
 int OsPathStat(const char* path, struct stat* status, unsigned flags = OS_PATHFLAG_NONE);
+// Whether a new file may take the place of what stands there. It may not for a pipe or a device; that gets a line in the
+// log.
+bool OsPathIsReplaceable(const char* path);
 int OsPathUnlink(const char* path);
 int OsPathRename(const char* from, const char* to);
+// Each gets the other's name, in one step. EINVAL where the file system can't do that.
+int OsPathExchange(const char* one, const char* other);
 int OsPathLink(const char* existing, const char* name);
 // Gives a file the mode that is made of its present one. A shared file with several names is refused: another of them may
 // stand anywhere.
