@@ -189,9 +189,9 @@ EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length
     return WholeRead(path, text, quiet, length, count, locktimeout, redirection, kOsSharedTextBytes);
 }
 
-std::vector<std::string> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most)
+std::vector<OsSharedFile> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most)
 {
-    std::vector<std::pair<bool, std::string>> found;  // of a stranger
+    std::vector<OsSharedFile> found;
     std::map<uid_t, bool> strangers;
     OsFileInfo info;
     for (EOSSTS next = COsFile::FindFirst((folder + "/*").c_str(), &info); next == OS_STS_SUCCESS;
@@ -203,7 +203,7 @@ std::vector<std::string> OsListSharedFiles(const std::string& folder, std::strin
         const auto [owner, isnew] = strangers.try_emplace(status.st_uid);
         if (isnew)
             owner->second = !OsIsOwnAccount(status.st_uid);
-        found.emplace_back(owner->second, info.szPath);
+        found.push_back({owner->second, info.szPath});
     }
     COsFile::FindClose(&info);
     std::ranges::sort(found);
@@ -211,10 +211,16 @@ std::vector<std::string> OsListSharedFiles(const std::string& folder, std::strin
         OsLogError("too many files, %zu of them are left out...<%s>", found.size() - most, folder.c_str());
         found.resize(most);
     }
-    std::vector<std::string> paths;
-    for (auto& [stranger, path] : found)
-        paths.push_back(std::move(path));
-    return paths;
+    return found;
+}
+
+bool OsDamagedFiles::AreEnough(const OsSharedFile& next) const
+{
+    constexpr int kMostDamaged = 50;
+    if (!next.foreign || m_count < kMostDamaged)
+        return false;
+    OsLogError("too many damaged files, those from here on are left out...<%s>", next.path.c_str());
+    return true;
 }
 
 EOSSTS COsFile::WriteFile(const char* path, const void* data, bool quiet, bool flush, int locktimeout, size_t length,

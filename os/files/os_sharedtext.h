@@ -16,6 +16,24 @@ EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length
 // The whole of another kind of file, with a limit that fits it.
 EOSSTS OsReadLimited(const char* path, size_t largest, std::string& bytes);
 
-// The paths of a folder's files whose name ends so. Everybody can fill the folder, so there is a limit, and those of root
-// and of the process's own user come first; else they are in the order of their names. The log tells how many are left out.
-std::vector<std::string> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most);
+struct OsSharedFile {
+    bool foreign;  // of another user than root and the process's own
+    std::string path;
+
+    auto operator<=>(const OsSharedFile&) const = default;
+};
+
+// A folder's files whose name ends so, the foreign ones last, and else in the order of their names. Everybody can fill the
+// folder, so there is a limit; the log tells how many are left out.
+std::vector<OsSharedFile> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most);
+
+// Each complaint of a damaged file is a line in the log, which goes to the disk at once. So a reader of such a list stops at
+// the first foreign file after so many damaged ones.
+class OsDamagedFiles {
+public:
+    void Add() { ++m_count; }
+    bool AreEnough(const OsSharedFile& next) const;  // says so in the log
+
+private:
+    int m_count = 0;
+};
