@@ -13,6 +13,7 @@
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxml.h"
 
 // Installed graphics can't be deleted: an empty file of this name in the user's folder hides one.
@@ -31,6 +32,7 @@ public:
 
 private:
     static constexpr size_t kPath = 512;
+    static constexpr size_t kMostGraphics = 1000;
 
     static std::string InstalledFolder();
     static std::string UserFolder(EOSPATH kind, bool withstamps);  // made when it is missing
@@ -154,20 +156,24 @@ std::vector<std::string> CDbStampsImpl::FindGraphics(const std::string& userfold
     std::vector<std::string> graphics;
     const std::string installed = InstalledFolder();
     for (const std::string& folder : {installed, userfolder}) {
-        OsFileInfo info;
-        for (EOSSTS status = COsFile::FindFirst(Join(folder, "*").c_str(), &info); status == OS_STS_SUCCESS;
-             status = COsFile::FindNext(&info)) {
-            const std::string name = info.szName;
-            const std::string path = Join(folder, name);
-            if (info.eosfiletype == OS_FILETYPE_FOLDER || path.find(kStampHidden) != std::string::npos ||
+        OsDamagedFiles damaged;
+        for (const OsSharedFile& file : OsListSharedFiles(folder, "", kMostGraphics)) {
+            const std::string& path = file.path;
+            const std::string name = NameOf(path);
+            if (damaged.AreEnough(file))
+                break;
+            if (path.find(kStampHidden) != std::string::npos ||
                 (folder == installed && COsFile::Exists(Join(userfolder, name + kStampHidden).c_str())))
                 continue;
             for (const char* format = m_database->ConfigEnumGetFirst("stampgraphicfileformat", DB_CONFIGTARGET_MODEL);
                  format; format = m_database->ConfigEnumGetNext("stampgraphicfileformat", format, DB_CONFIGTARGET_MODEL))
-                if (name.find(std::string(".") + format) != std::string::npos && IsStampGraphicSizeValid(path.c_str()))
-                    graphics.push_back(path);
+                if (name.find(std::string(".") + format) != std::string::npos) {
+                    if (IsStampGraphicSizeValid(path.c_str()))
+                        graphics.push_back(path);
+                    else
+                        damaged.Add();
+                }
         }
-        COsFile::FindClose(&info);
     }
     return graphics;
 }
