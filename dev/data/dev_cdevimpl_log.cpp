@@ -18,6 +18,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -115,7 +116,7 @@ void SaveLogAddRuns(COsFile& package, OsFilePackageDetails& details, const std::
 
 EOSSTS SaveLogPackage(const char* file, const char* text, bool saveimages, SaveLogWatch& watch)
 {
-    if (!file || !file[0])
+    if (!file || !file[0] || !OsPathIsReplaceable(file))
         return OS_STS_FAIL;
     if (g_poslog)
         g_poslog->Flush();
