@@ -169,11 +169,10 @@ CDevDataEntry::Result CDevDataEntry::Transfer(bool exports, const Arguments& arg
                                                       DrvContent(arguments, "saveimages") == "true"));
         if (exports)
             return DrvStatusWord(database->ProfileExport(file.c_str(), user.c_str()));
-        // The session's own folder mustn't change under its list.
-        const bool reloads = session && user.empty();
-        if (reloads && session->GetState() != DRV_STATE_SESSION && session->GetState() != DRV_STATE_HELD)
+        // All users have the session's folder, which mustn't change under its list.
+        if (session && session->GetState() != DRV_STATE_SESSION && session->GetState() != DRV_STATE_HELD)
             return "busy";
-        return DrvStatusWord(database->ProfileImport(file.c_str(), /*noreload=*/!reloads, user.c_str()));
+        return DrvStatusWord(database->ProfileImport(file.c_str(), /*noreload=*/!session, user.c_str()));
     })};
 }
 

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
+#include "db/profiles/db_cdbprofilelist.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_text.h"
@@ -29,7 +30,10 @@ const char* CDrvProcessCommands::Keep()
     if (what.ends_with(" profile") && (!std::ranges::all_of(m_arguments, isknown) || (text && strstr(text, "]]>"))))
         return Answer("badvalue");
 
-    // Without a name the current profile takes the current settings.
+    // Without a name the current profile takes the current settings. The settings window asks for the same, and goes on when
+    // nothing can be saved.
+    if (what == "create profile" && !(text && *text) && CDbProfileList::CheckConfig(DB_PROFILECONFIG_LOCKPROFILES))
+        return Answer("notavailable");
     if (what == "create profile")
         return AnswerProfiles(database->ProfileCreate(text, file));
     if (what == "rename profile")

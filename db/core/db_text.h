@@ -29,7 +29,7 @@ inline void DbAddCdata(COsXmlTask& task, const char* name, const char* text)
 
 inline void DbAddPlain(COsXmlTask& task, const char* name, const char* text)
 {
-    if (strchr(text, '<'))
+    if (strpbrk(text, "<&"))
         DbAddCdata(task, name, text);
     else
         task.AddArgument(name, text);

@@ -79,8 +79,7 @@ EOSSTS CDbProfileItem::LoadFile(bool setflags, bool convertini, bool convertonly
     DbProfileText file;
     if (file.Read(m_filename) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    OsLogDebug("profile: original <%s> %u <%.*s>", m_filename, static_cast<unsigned>(file.size), static_cast<int>(file.size),
-               file.text.get());
+    OsLogDebug("profile: original <%s> %zu <%s>", m_filename, file.text.size(), file.text.c_str());
     if (!file.IsDocument()) {
         OsLogDebug("profile: not a standard profile...");
         if (!convertini)
@@ -91,19 +90,11 @@ EOSSTS CDbProfileItem::LoadFile(bool setflags, bool convertini, bool convertonly
         if (file.Read(m_filename) != OS_STS_SUCCESS)
             return OS_STS_FAIL;
     }
-    OsLogDebug("profile: final %d <%.*s>", static_cast<int>(file.size), static_cast<int>(file.size), file.text.get());
+    OsLogDebug("profile: final %zu <%s>", file.text.size(), file.text.c_str());
 
     COsXml xml;
-    if (file.Parse(xml) != OS_STS_SUCCESS)
+    if (file.ParseHeader(xml) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    if (xml.NodeChild() != OS_STS_SUCCESS) {
-        OsLogSerious("empty profile...");
-        return OS_STS_FAIL;
-    }
-    if (DbXmlName(xml) != "header") {
-        OsLogSerious("header tag not found...");
-        return OS_STS_FAIL;
-    }
     if (setflags)
         ClearFlags();
     LoadHeader(&xml);

@@ -72,6 +72,9 @@ public:
     unsigned GetRevision() const { return m_revision; }
     void NoteSaved() { m_revision = ++s_revisions; }
 
+    // The same name in all languages, shortened where the addition needs the room.
+    void SetOnlyName(std::string name, const std::string& addition);
+
     // Display names by language ("en_usa" or "l_en_usa"; null: the user's).
     const char* GetLocaleText(const char* language) const;
     // For the user's copy of an installed profile: it has the original's names for as long as its own is unchanged.

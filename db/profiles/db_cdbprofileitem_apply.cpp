@@ -86,23 +86,17 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
 EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, unsigned size)
 {
     DbProfileText file;
-    if (file.Read(filename) != OS_STS_SUCCESS)
+    if (file.Read(filename, size) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    if (size > file.size) {
-        OsLogError("Failed to open profile...<%s>", filename);
-        return OS_STS_FAIL;
-    }
-    if (size)
-        file.size = size;
     if (OsLogIsDebug())
-        DumpProfile("SetCurrent", file.text.get(), static_cast<unsigned>(file.size));
+        DumpProfile("SetCurrent", file.text.data(), static_cast<unsigned>(file.text.size()));
 
     ApplyTemporary converted;
     if (!file.IsDocument()) {
         ApplyTemporary former;
         const char* const folder = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
         if (COsFile::GetTempName(folder, former.path, "ini", sizeof former.path) != OS_STS_SUCCESS ||
-            COsFile::WriteFile(former.path, file.text.get(), false, false, -1, file.size) != OS_STS_SUCCESS ||
+            COsFile::WriteFile(former.path, file.text.data(), false, false, -1, file.text.size()) != OS_STS_SUCCESS ||
             ConvertIni2Xml(former.path, false, converted.path, sizeof converted.path) != OS_STS_SUCCESS ||
             file.Read(converted.path) != OS_STS_SUCCESS)
             return OS_STS_FAIL;

@@ -20,7 +20,7 @@ bool IniRead(const char* file, const char* section, const char* key, size_t room
 {
     value.assign(room, '\0');
     const EOSSTS status = g_poscfg->ProfileGet(file, section, key, value.data(), room, /*lock=*/true, /*shunt=*/false);
-    value.resize(strlen(value.c_str()));
+    value = DbSoundText(value.c_str());
     return status == OS_STS_SUCCESS;
 }
 
@@ -31,20 +31,6 @@ bool IniReadPair(const char* file, const char* section, DbIniSlots& slots, EDBIN
     if (slots[front + 1].empty())
         slots[front + 1] = slots[front];
     return present;
-}
-
-bool IniHasSection(const char* file)
-{
-    DbProfileText read;
-    if (read.Read(file) != OS_STS_SUCCESS)
-        return false;
-    for (std::string_view text = DbWithoutMark({read.text.get(), read.size}); !text.empty();) {
-        const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
-        if (line.size() > 2 && line.starts_with('[') && line.ends_with(']'))
-            return true;
-        text.remove_prefix(std::min(line.size() + 1, text.size()));
-    }
-    return false;
 }
 
 struct IniHeader {
@@ -190,7 +176,8 @@ EOSSTS CDbProfileItem::ConvertIni2Xml(const char* filename, bool onlyifchanged, 
 
     if (converted)
         memset(converted, 0, convertedsize);
-    if (!IniHasSection(filename)) {
+    DbProfileText text;
+    if (text.Read(filename) != OS_STS_SUCCESS || !text.IsFormer()) {
         OsLogError("not a profile of a former version either...<%s>", filename);
         return OS_STS_FAIL;
     }

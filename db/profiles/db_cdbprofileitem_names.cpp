@@ -7,7 +7,9 @@
 
 #include "db/profiles/db_cdbprofileitem.h"
 #include "os/core/os_coslocale.h"
+#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_utf8.h"
 
 const char* CDbProfileItem::GetLocaleText(const char* language) const
 {
@@ -51,6 +53,17 @@ EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed, bool force)
         SetName(GetLocaleText("l_en_usa"));
     }
     return OS_STS_SUCCESS;
+}
+
+void CDbProfileItem::SetOnlyName(std::string name, const std::string& addition)
+{
+    while (COsString::SUtf8Len((name + addition).c_str()) > kDbProfileNameCharacters ||
+           name.size() + addition.size() > kDbProfileNameBytes)
+        do
+            name.pop_back();
+        while (!OsIsUtf8(name));
+    m_names.clear();
+    SetName((name + addition).c_str());
 }
 
 void CDbProfileItem::CopyDbProfileLocale(const CDbProfileItem* source)

@@ -75,7 +75,7 @@ EOSSTS CDbProfileItem::LoadShare(bool read)
 
     DbProfileText file;
     if (file.Read(path.c_str()) != OS_STS_SUCCESS)
-        return file.text ? OS_STS_FAIL : OS_STS_SUCCESS;
+        return file.text.empty() ? OS_STS_SUCCESS : OS_STS_FAIL;
     COsXml xml;
     if (file.Parse(xml) != OS_STS_SUCCESS)
         return OS_STS_FAIL;

@@ -10,12 +10,17 @@
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
 
-bool IsProfileNameTooLong(const char* name)
+bool IsProfileNameBad(const char* name)
 {
+    if (!DbIsSoundText(name)) {
+        OsLogError("No document can hold this profile name...");
+        return true;
+    }
     if (COsString::SUtf8Len(name) <= kDbProfileNameCharacters && strlen(name) <= kDbProfileNameBytes)
         return false;
     OsLogError("Profile name is greater 60 chars %s", name);
@@ -32,9 +37,19 @@ bool IsHiddenCopy(const CDbProfileItem& item)
     return item.IsProfileUser() && item.IsProfileHidden();
 }
 
-bool IsMissing(const char* filename)
+// Its name stands in the profile, too.
+bool IsGraphicBad(const char* filename)
 {
-    return filename && filename[0] && !COsFile::Exists(filename);
+    return filename && filename[0] && (!DbIsSoundText(filename) || !COsFile::Exists(filename));
+}
+
+bool DeleteFileOf(const CDbProfileItem& item)
+{
+    const char* const filename = item.GetFilename();
+    if (!COsFile::Exists(filename) || COsFile::Delete(filename, OS_FILETYPE_FILE) == OS_STS_SUCCESS)
+        return true;
+    OsLogSerious("failed to delete file...<%s>", filename);
+    return false;
 }
 
 // A file that can't be read as a profile is in nobody's list. It keeps its content, but not the name that a copy of an
@@ -98,9 +113,9 @@ EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename,
         OsLogError("must specify a name when creating a profile...");
         return OS_STS_BUSY;
     }
-    if (IsProfileNameTooLong(name))
+    if (IsProfileNameBad(name))
         return OS_STS_BUSY;
-    if (IsMissing(graphicfilename)) {
+    if (IsGraphicBad(graphicfilename)) {
         OsLogError("Invalid graphic filename...");
         return OS_STS_BUSY;
     }
@@ -288,7 +303,7 @@ EOSSTS CDbProfileListImpl::CheckRename(const char* name, const char* graphicfile
         OsLogDebug("Rename failed, no new name or graphic is specified...");
         return OS_STS_BUSY;
     }
-    if (hasname && IsProfileNameTooLong(name))
+    if (hasname && IsProfileNameBad(name))
         return OS_STS_BUSY;
     if (current->IsProfileHidden()) {
         OsLogDebug("All profiles have been deleted, rename isn't allowed...");
@@ -299,7 +314,7 @@ EOSSTS CDbProfileListImpl::CheckRename(const char* name, const char* graphicfile
         return OS_STS_NODATA;
     }
     const std::string newname = hasname ? name : current->GetLocaleText(nullptr);
-    if (IsMissing(graphicfilename)) {
+    if (IsGraphicBad(graphicfilename)) {
         OsLogError("Rename failed, invalid graphic filename...");
         return OS_STS_BUSY;
     }
@@ -357,17 +372,11 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
 
 // Deleting and restoring
 
-bool CDbProfileListImpl::RemoveSlot(unsigned slot)
+void CDbProfileListImpl::RemoveSlot(unsigned slot)
 {
-    CDbProfileItem* gone = m_items[slot];
+    OsDelete(m_items[slot]);
     std::copy(m_items + slot + 1, m_items + kSlots, m_items + slot);
     m_items[kSlots - 1] = nullptr;
-    const bool deleted =
-        !COsFile::Exists(gone->GetFilename()) || COsFile::Delete(gone->GetFilename(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
-    if (!deleted)
-        OsLogSerious("failed to delete file...<%s>", gone->GetFilename());
-    OsDelete(gone);
-    return deleted;
 }
 
 EOSSTS CDbProfileListImpl::Delete(const char* next)
@@ -404,8 +413,8 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
         chosen = m_items[slot];
     }
 
-    // An installed profile stays in the list, behind a hidden copy that keeps it away for good.
-    bool deleted = true;
+    // An installed profile stays in the list, behind a hidden copy that keeps it away for good. What can't be deleted stays
+    // the current one.
     if (current->IsProfileInstalled()) {
         if (!current->IsProfileUser()) {
             const EOSSTS status =
@@ -417,19 +426,22 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
             }
         }
         Current()->SetProfileHidden(true);
-        deleted = Current()->Save(nullptr) == OS_STS_SUCCESS;
+        if (Current()->Save(nullptr) != OS_STS_SUCCESS) {
+            Current()->SetProfileHidden(false);
+            return OS_STS_FAIL;
+        }
     } else {
-        deleted = RemoveSlot(m_current);
+        if (!DeleteFileOf(*current))
+            return OS_STS_FAIL;
+        RemoveSlot(m_current);
     }
 
     const unsigned slot =
         Find([&](const CDbProfileItem& item) { return chosen ? &item == chosen : !item.IsProfileHidden(); });
     m_current = slot < kSlots ? slot : 0;
     const EOSSTS status = ApplyCurrent();
-    if (status != OS_STS_SUCCESS)
-        return status;
-    m_folderchanged = m_folderchanged || deleted;
-    return deleted ? OS_STS_SUCCESS : OS_STS_FAIL;
+    m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
+    return status;
 }
 
 EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
@@ -450,7 +462,8 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
         if (!item || item->IsProfileReadonly() || !item->IsProfileInstalled() || keeper < kSlots) {
             ++slot;
         } else if (item->IsProfileUser()) {
-            deleted = RemoveSlot(slot) && deleted;
+            deleted = DeleteFileOf(*item) && deleted;
+            RemoveSlot(slot);
         } else {
             if (!item->IsProfileFiltered())
                 item->SetProfileHidden(false);
@@ -462,7 +475,7 @@ EOSSTS CDbProfileListImpl::RestoreInstalledProfiles(bool resetshare)
     if (resetshare) {
         const std::string share = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
         char* text = nullptr;
-        COsFile::ReadFile(share.c_str(), &text, true);
+        OsReadSharedText(share.c_str(), &text, /*quiet=*/true);
         const OsPtr<char> owner(text);
         if (!text || !strstr(text, "<readonly>true</readonly>")) {
             if (COsFile::Exists(share.c_str()) && COsFile::Delete(share.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {

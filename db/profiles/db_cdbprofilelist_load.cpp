@@ -2,15 +2,20 @@
 // Finds the profiles of the open scanner: from the driver itself, from the model's folder and from the user's.
 
 #include <cstring>
+#include <set>
 
 #include "db/core/db_cdbstamps.h"
 #include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profilefolder.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
+
+constexpr size_t kMostProfiles = 1000;  // of all users
 
 // Profiles that the driver itself made have the time of their creation as id and file name.
 bool IsScannerProfileFile(const char* name)
@@ -78,8 +83,21 @@ int CDbProfileList::CheckConfig(EDBPROFILECONFIG mask)
 
 EOSSTS CDbProfileListImpl::Load(bool headeronly, const char* text)
 {
+    constexpr int kAttempts = 10;
     if (text && text[0] && m_loadtext)
         COsString::SStrCpy(m_loadtext.get(), COsMem::ReportimageSize(), text);
+    DbProfileFolder::TidyUpUnlessBusy();
+    // Another program may import meanwhile. The settings themselves are read only once.
+    for (int attempt = 1;; ++attempt) {
+        const DbFolderWatch folder(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED));
+        const EOSSTS status = LoadAll(headeronly || attempt > 1);
+        if (status != OS_STS_SUCCESS || attempt == kAttempts || !folder.HasChanged())
+            return status;
+    }
+}
+
+EOSSTS CDbProfileListImpl::LoadAll(bool headeronly)
+{
     m_current = 0;
     for (CDbProfileItem*& item : m_items)
         OsDelete(item);
@@ -106,6 +124,7 @@ EOSSTS CDbProfileListImpl::Load(bool headeronly, const char* text)
     if (COsFile::Exists(shared.c_str()) &&
         LoadFile(next, shared.c_str(), OS_CFGPATHMODE_USER, false, loaded) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
+    TellApart();
 
     // The user's copy of the default profile takes its place, also as the first one.
     if (m_items[0]->IsProfileHidden()) {
@@ -169,12 +188,18 @@ EOSSTS CDbProfileListImpl::LoadInstalled(unsigned& next)
 // and the copy is hidden too.
 EOSSTS CDbProfileListImpl::LoadUser(unsigned& next, unsigned originals)
 {
-    for (DbFiles file(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED, "*.profile")); file.Next();) {
+    OsDamagedFiles damaged;
+    for (const OsSharedFile& file : OsListSharedFiles(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED),
+                                                      kDbProfileEnding, kMostProfiles)) {
         CDbProfileItem* copy;
-        if (LoadFile(next, file.Info().szPath, OS_CFGPATHMODE_SHARED, true, copy) != OS_STS_SUCCESS)
+        if (damaged.AreEnough(file))
+            break;
+        if (LoadFile(next, file.path.c_str(), OS_CFGPATHMODE_SHARED, true, copy) != OS_STS_SUCCESS)
             return OS_STS_FAIL;
-        if (!copy)
+        if (!copy) {
+            damaged.Add();
             continue;
+        }
         copy->SetProfileUser();
         const unsigned slot = Find(
             [&](const CDbProfileItem& item) {
@@ -190,6 +215,33 @@ EOSSTS CDbProfileListImpl::LoadUser(unsigned& next, unsigned originals)
         m_items[slot]->SetProfileHidden(true);
     }
     return OS_STS_SUCCESS;
+}
+
+// Who chooses, saves or deletes a profile names it. A former version's may have the name of one of today's, and two programs
+// may have used the same one; such a profile is shown as "Color (2)".
+void CDbProfileListImpl::TellApart()
+{
+    std::set<std::string> taken;
+    const auto take = [&taken](const CDbProfileItem& item) { taken.insert({item.GetName(), item.GetLocaleText(nullptr)}); };
+    enum Rank { kFixed, kCopy, kOwn, kConverted };
+    const auto rank = [](const CDbProfileItem& item) {
+        return !item.IsProfileUser() || item.IsProfileReadonly() ? kFixed
+               : item.IsProfileInstalled()                       ? kCopy
+               : item.GetDriverVersion()[0]                      ? kOwn
+                                                                 : kConverted;
+    };
+    for (const Rank turn : {kFixed, kCopy, kOwn, kConverted}) {
+        for (CDbProfileItem* const item : m_items) {
+            if (!item || item->IsProfileHidden() || rank(*item) != turn)
+                continue;
+            const std::string name = item->GetLocaleText(nullptr);
+            for (int number = 2;
+                 turn != kFixed && (taken.contains(item->GetLocaleText(nullptr)) || taken.contains(item->GetName()));
+                 ++number)
+                item->SetOnlyName(name, " (" + std::to_string(number) + ")");
+            take(*item);
+        }
+    }
 }
 
 // Drivers of former families kept their profiles below their own folders: those of the folder used last are converted.

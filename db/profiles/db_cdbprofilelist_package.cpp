@@ -5,7 +5,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,9 +15,11 @@
 
 #include "db/core/db_cdbenum.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profilefolder.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_user.h"
 #include "os/files/os_sharedpath.h"
+#include "os/files/os_sharedtext.h"
 #include "os/files/os_trustedfile.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -29,7 +30,6 @@ constexpr std::string_view kPackageFooter = "<packagelist>";
 constexpr uint32_t kPackageFooterBytes = 1048576;
 constexpr size_t kPackageSmallest = 27;
 constexpr int kPackageLockMs = 30000;
-constexpr int kPackageLookMs = 10;
 constexpr size_t kPackagePath = sizeof OsFileInfo::szPath;
 
 // A file's bytes, zeros among them.
@@ -63,9 +63,22 @@ std::string_view PackageBetween(std::string_view text, std::string_view start, s
 
 bool PackageIsReadonlyProfile(std::string_view text)
 {
+    // Most files are no profiles, and the parser would complain of each.
     constexpr std::string_view kRoot = "<profile>";
-    return memmem(text.data(), text.size(), kRoot.data(), kRoot.size()) &&
-           PackageBetween(PackageBetween(text, "<header>", "</header>"), "<readonly>", "</readonly>") == "true";
+    DbProfileText profile;
+    if (!memmem(text.data(), std::min<size_t>(text.size(), 64), kRoot.data(), kRoot.size()) ||
+        profile.Take(text) != OS_STS_SUCCESS)
+        return false;
+    COsXml xml;
+    CDbProfileItem item(OS_CFGPATHMODE_USER, /*filename=*/nullptr, /*graphicfilename=*/nullptr, /*database=*/nullptr,
+                        /*task=*/nullptr);
+    return profile.ParseHeader(xml) == OS_STS_SUCCESS && item.LoadHeader(&xml) == OS_STS_SUCCESS && item.IsProfileReadonly();
+}
+
+// Whether the folder's list of profiles takes a file for one of them.
+bool PackageIsListed(std::string_view path)
+{
+    return path.ends_with(kDbProfileEnding) && path.find('/') == path.npos;
 }
 
 // Every user can plant a link among the profiles: it would bring any file along, or lead a walk in a circle.
@@ -76,63 +89,14 @@ bool PackageIsLink(bool link, const char* path)
     return link;
 }
 
-// The profiles folder of a user, or this session's, kept from other processes' imports while this lives.
-class PackageFolder {
-public:
-    // The lock is LOCK_SH or LOCK_EX.
-    PackageFolder(const char* user, int lock) : m_home(Home(user)), m_path(Find(user))
-    {
-        if (!m_path.empty() && !Lock(lock))
-            m_path.clear();
-    }
-
-    explicit operator bool() const { return !m_path.empty(); }
-    const std::string& Path() const { return m_path; }  // without a slash at its end
-
-private:
-    static std::string Home(const char* user)
-    {
-        char home[kPackagePath] = "";
-        if (user && *user)
-            COsCfg::GetUsersFolder(user, home, sizeof home, /*withmodel=*/false, /*withbrand=*/false);
-        return home;
-    }
-
-    static std::string Find(const char* user)
-    {
-        char folder[kPackagePath] = "";
-        if (!user || !*user)
-            COsCfg::GetPath(folder, sizeof folder, OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER);
-        else if (COsCfg::GetUsersFolder(user, folder, sizeof folder, /*withmodel=*/true, /*withbrand=*/true))
-            COsFile::PathAppend(folder, sizeof folder, "profiles");
-        else
-            return {};
-        COsFile::PathRemoveTrailingSlash(folder);
-        return OsPathIsRefused(folder) ? "" : folder;
-    }
-
-    // The folder itself gives way to another, so the lock is on the one above. Where that can't be locked, nobody is waited
-    // for.
-    bool Lock(int lock)
-    {
-        const size_t slash = m_path.rfind('/');
-        m_above =
-            OsPathOpen(slash == m_path.npos ? "." : m_path.substr(0, slash + 1).c_str(), O_RDONLY | O_DIRECTORY).descriptor;
-        for (int waited = 0; m_above && flock(m_above.Get(), lock | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-             waited += kPackageLookMs) {
-            if (waited >= kPackageLockMs) {
-                OsLogError("another program keeps the profiles locked...<%s>", m_path.c_str());
-                return false;
-            }
-            COsTime::Sleep(kPackageLookMs, OS_UNIT, __LINE__);
-        }
+// All users of a computer share their profiles, so it only matters that a named one exists.
+bool PackageIsUser(const char* name)
+{
+    if (!name || !*name || OsFindUserAccount(name))
         return true;
-    }
-
-    const OsPathSharedScope m_home;  // its owner can plant a link there at any moment
-    std::string m_path;
-    OsDescriptor m_above;
-};
+    OsLogError("no such user...<%s>", name);
+    return false;
+}
 
 // All that a folder holds; COsFile's listing passes over what it can't name. One that is missing holds nothing.
 bool PackageNamesIn(const std::string& folder, std::vector<std::string>& names)
@@ -160,7 +124,7 @@ class PackageWriter {
 public:
     explicit PackageWriter(std::string folder) : m_folder(std::move(folder)) {}
 
-    // Each folder comes before what it holds.
+    // Each folder comes before what it holds. A file that some program is saving isn't there yet.
     bool List(const std::string& below = "")
     {
         std::vector<std::string> names;
@@ -169,7 +133,7 @@ public:
             return false;
         }
         for (const std::string& name : names) {
-            if (!ListEntry(below + name)) {
+            if (!DbIsTemporary(name) && !ListEntry(below + name)) {
                 OsLogDebug("Export failed...<%s/%s%s>", m_folder.c_str(), below.c_str(), name.c_str());
                 return false;
             }
@@ -225,12 +189,18 @@ private:
     {
         if (item.folder)
             return Add("directory", std::nullopt, item.path.c_str());
+        const std::string path = m_folder + "/" + item.path;
+        DbProfileText profile;
+        if (PackageIsListed(item.path) && (profile.Read(path.c_str()) != OS_STS_SUCCESS || !profile.IsProfile())) {
+            OsLogError("a profile that can't be read is left out...<%s>", path.c_str());
+            return true;
+        }
         PackageBytes file;
-        if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(m_folder + "/" + item.path))) {
-            OsLogDebug("OsMemSharedAllocReadonly failed...<%s/%s>", m_folder.c_str(), item.path.c_str());
+        if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(path))) {
+            OsLogError("Read failed...<%s>", path.c_str());
             return false;
         }
-        return (file.size != 0 && PackageIsReadonlyProfile(file.Text())) || Add("file", file.Text(), item.path.c_str());
+        return PackageIsReadonlyProfile(file.Text()) || Add("file", file.Text(), item.path.c_str());
     }
 
     bool Add(const char* type, std::optional<std::string_view> bytes, const char* path)
@@ -268,30 +238,6 @@ private:
 
 // ---- Import ----
 
-// Where the package's footer begins: at the last start tag, for a file inside may hold one too.
-bool PackageLoadFooter(const char* package, PackageBytes& bytes, COsXml& footer)
-{
-    if (!bytes.Read(package)) {
-        OsLogDebug("OsMemSharedAllocReadonly failed...");
-        return false;
-    }
-    if (bytes.size < kPackageSmallest) {
-        OsLogDebug("File is too small to be a profile package...");
-        return false;
-    }
-    const size_t start = bytes.Text().rfind(kPackageFooter, bytes.size - kPackageFooter.size() - 1);
-    if (start == std::string_view::npos) {
-        OsLogDebug("No footer in profile package...");
-        return false;
-    }
-    if (bytes.size - start > INT32_MAX ||
-        footer.DocumentLoad(bytes.data.get() + start, static_cast<int>(bytes.size - start)) != OS_STS_SUCCESS) {
-        OsLogDebug("Failed to load the footer...");
-        return false;
-    }
-    return true;
-}
-
 struct PackageItem {
     std::string type;
     std::string path;  // empty when it doesn't fit
@@ -318,43 +264,101 @@ struct PackageItem {
     }
 };
 
+// A package that was read, and of which everything can be unpacked.
+class PackageReader {
+public:
+    bool Load(const char* package)
+    {
+        const char* const problem = !m_bytes.Read(package) ? "it can't be read" : FindProblem();
+        if (problem)
+            OsLogError("no sound profile package, %s...<%s>", problem, package);
+        return !problem;
+    }
+
+    const std::vector<PackageItem>& Items() const { return m_items; }
+    std::string_view Content(const PackageItem& item) const { return m_bytes.Text().substr(item.offset, item.bytes); }
+
+private:
+    // The footer begins at the last start tag, for a file inside may hold one too.
+    const char* FindProblem()
+    {
+        const std::string_view text = m_bytes.Text();
+        if (text.size() < kPackageSmallest || !text.starts_with(kPackageCookie))
+            return "it begins with something else";
+        const size_t start = text.rfind(kPackageFooter, text.size() - kPackageFooter.size() - 1);
+        COsXml footer;
+        if (start == text.npos || text.size() - start > INT32_MAX ||
+            footer.DocumentLoad(text.data() + start, static_cast<int>(text.size() - start)) != OS_STS_SUCCESS)
+            return "its list of files is missing or damaged";
+        for (DbXmlChildren child(footer); child.Next();)
+            if (DbXmlName(footer) == "packageitem")
+                m_items.emplace_back(footer);
+        std::erase_if(m_items, [](const PackageItem& item) { return item.type != "file" && item.type != "directory"; });
+
+        // Bytes that were lost or added on the way move everything behind them.
+        uint64_t end = kPackageCookie.size();
+        for (PackageItem& item : m_items) {
+            if (item.type == "directory" || item.bytes == 0)
+                item.offset = item.bytes = 0;
+            else if (item.offset != end || item.bytes > start - end)
+                return "its files aren't where its list says";
+            end += item.bytes;
+        }
+        if (end != start)
+            return "it holds more than its list says";
+        return std::ranges::all_of(m_items, [this](const PackageItem& item) { return IsReadable(item); })
+                   ? nullptr
+                   : "it holds a damaged profile";
+    }
+
+    bool IsReadable(const PackageItem& item) const
+    {
+        DbProfileText profile;
+        if (item.type != "file" || !PackageIsListed(item.path) ||
+            (profile.Take(Content(item)) == OS_STS_SUCCESS && profile.IsProfile()))
+            return true;
+        OsLogError("a damaged profile...<%s>", item.path.c_str());
+        return false;
+    }
+
+    PackageBytes m_bytes;
+    std::vector<PackageItem> m_items;
+};
+
 // The new folder, made beside the one whose place it takes. It is removed unless it gets there.
 class PackageStaging {
 public:
-    explicit PackageStaging(const std::string& target) : m_target(target), m_folder(target + ".import") {}
-    ~PackageStaging() { Remove(m_folder); }
+    explicit PackageStaging(const DbProfileFolder& target) : m_target(target), m_folder(target.Staged()) {}
+    ~PackageStaging() { DbProfileFolder::Remove(m_folder); }
     PackageStaging(const PackageStaging&) = delete;
     PackageStaging& operator=(const PackageStaging&) = delete;
 
     bool Create()
     {
-        if (!Remove(m_folder)) {
-            OsLogDebug("OsFileDelete failed...<%s>", m_folder.c_str());
+        if (!DbProfileFolder::Remove(m_folder))
             return false;
-        }
         if (COsFile::Exists(m_folder.c_str())) {
-            OsLogDebug("Failed to delete old profile directory (have the customer do it manually)...<%s>", m_folder.c_str());
+            OsLogError("Failed to delete old profile directory (have the customer do it manually)...<%s>", m_folder.c_str());
             return false;
         }
         const EOSSTS status = COsFile::Create(m_folder.c_str());
         if (status != OS_STS_SUCCESS)
-            OsLogDebug("Failed to create new profile directory...%d <%s>", status, m_folder.c_str());
+            OsLogError("Failed to create new profile directory...%d <%s>", status, m_folder.c_str());
         return status == OS_STS_SUCCESS;
     }
 
-    bool Extract(std::string_view package, COsXml& footer)
+    bool Extract(const PackageReader& package)
     {
-        for (DbXmlChildren child(footer); child.Next();)
-            if (DbXmlName(footer) == "packageitem" && !Extract(package, PackageItem(footer)))
-                return false;
-        return true;
+        return std::ranges::all_of(package.Items(),
+                                   [&](const PackageItem& item) { return Extract(item, package.Content(item)); });
     }
 
     bool KeepReadonlyProfiles()
     {
-        for (DbFiles entry(m_target + "/*.profile"); entry.Next();) {
+        for (DbFiles entry(m_target.Path() + "/*" + kDbProfileEnding); entry.Next();) {
             const OsFileInfo& info = entry.Info();
-            if (info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info.u8Link, info.szPath))
+            if (info.eosfiletype != OS_FILETYPE_FILE || info.u64Size > kOsSharedTextBytes ||
+                PackageIsLink(info.u8Link, info.szPath))
                 continue;
             PackageBytes profile;
             if (!profile.Read(info.szPath) ||
@@ -375,43 +379,9 @@ public:
         });
     }
 
-    bool Swap() const
-    {
-        const std::string backup = m_target + ".backup";
-        if (!Remove(backup)) {
-            OsLogSerious("OsFileDelete failed...<%s>", backup.c_str());
-            return false;
-        }
-        if (!PackageCreateFolder(m_target) || !Move(m_target, backup))
-            return false;
-        if (!Move(m_folder, m_target)) {
-            Move(backup, m_target);
-            return false;
-        }
-        if (!Remove(backup))
-            OsLogSerious("OsFileDelete failed...<%s>", backup.c_str());
-        return true;
-    }
-
 private:
-    static bool Remove(const std::string& folder)
+    bool Extract(const PackageItem& item, std::string_view content)
     {
-        return COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, /*recursive=*/true, /*pattern=*/false, /*force=*/true) ==
-               OS_STS_SUCCESS;
-    }
-
-    static bool Move(const std::string& from, const std::string& to)
-    {
-        const bool moved = COsFile::Move(from.c_str(), to.c_str()) == OS_STS_SUCCESS;
-        if (!moved)
-            OsLogSerious("OsFileMove failed...<%s> to <%s>", from.c_str(), to.c_str());
-        return moved;
-    }
-
-    bool Extract(std::string_view package, const PackageItem& item)
-    {
-        if (item.type != "file" && item.type != "directory")
-            return true;
         const std::string path = m_folder + "/" + item.path;
         if (item.path.empty() || ("/" + item.path + "/").find("/../") != path.npos || path.size() >= kPackagePath) {
             OsLogError("bad path in profile package...<%s>", item.path.c_str());
@@ -419,22 +389,21 @@ private:
         }
         if (item.type == "directory")
             return PackageCreateFolder(path);
+        if (DbIsTemporary(DbFileName(item.path.c_str())))
+            return true;  // a program was saving when the package was made
         // It would be written as a trusted one, and every user could move it to where it counts.
         if (OsIsProgramNamingFile(path)) {
             OsLogError("a file that names programs is left out...<%s>", item.path.c_str());
             return true;
         }
-        if (item.bytes == 0)
-            return Write(path, "");
-        return item.offset <= package.size() && item.bytes <= package.size() - item.offset &&
-               Write(path, package.substr(item.offset, item.bytes));
+        return Write(path, content);
     }
 
     bool Write(const std::string& path, std::string_view bytes)
     {
         m_files.push_back(path);
-        return COsFile::WriteFile(path.c_str(), bytes.data(), /*quiet=*/true, /*flush=*/false, -1, bytes.size()) ==
-               OS_STS_SUCCESS;
+        const char* const data = bytes.empty() ? "" : bytes.data();  // no length means up to a zero
+        return COsFile::WriteFile(path.c_str(), data, /*quiet=*/true, /*flush=*/false, -1, bytes.size()) == OS_STS_SUCCESS;
     }
 
     // A profile, and the files that it names unless the package has brought its own.
@@ -453,31 +422,33 @@ private:
     {
         const std::string file = folder + DbFileName(std::string(named).c_str());
         OsFileInfo info;
-        if (COsFile::GetFileInfo((m_target + file).c_str(), &info) != OS_STS_SUCCESS ||
+        if (COsFile::GetFileInfo((m_target.Path() + file).c_str(), &info) != OS_STS_SUCCESS ||
             info.eosfiletype != OS_FILETYPE_FILE || PackageIsLink(info.u8Link, info.szPath) ||
             COsFile::Exists((m_folder + file).c_str()))
             return true;
         m_files.push_back(m_folder + file);
         return PackageCreateFolder(m_folder + folder) &&
-               COsFile::Copy((m_target + file).c_str(), m_files.back().c_str()) == OS_STS_SUCCESS;
+               COsFile::Copy((m_target.Path() + file).c_str(), m_files.back().c_str()) == OS_STS_SUCCESS;
     }
 
-    const std::string m_target;
+    const DbProfileFolder& m_target;
     const std::string m_folder;
     std::vector<std::string> m_files;
 };
 
 bool PackageUnpack(const char* package, const char* user)
 {
-    const PackageFolder target(user, LOCK_EX);
-    PackageBytes bytes;
-    COsXml footer;
-    if (!target || !PackageLoadFooter(package, bytes, footer))
+    if (!PackageIsUser(user))
         return false;
-    const OsWorkingFor owner(user);
-    PackageStaging staging(target.Path());
-    return staging.Create() && staging.Extract(bytes.Text(), footer) && staging.KeepReadonlyProfiles() && staging.Flush() &&
-           staging.Swap();
+    const OsWorkingFor owner(user);  // what is made is his
+    const DbProfileFolder target(LOCK_EX, kPackageLockMs);
+    PackageReader reader;
+    if (!target || !reader.Load(package))
+        return false;
+    target.TidyUp();
+    PackageStaging staging(target);
+    return staging.Create() && staging.Extract(reader) && staging.KeepReadonlyProfiles() && staging.Flush() &&
+           target.Replace();
 }
 
 }  // namespace
@@ -496,9 +467,9 @@ EOSSTS CDbProfileListImpl::Export(const char* package, const char* user)
         OsLogDebug("Export denied by ProfileConfig...");
         return OS_STS_NODATA;
     }
-    const PackageFolder folder(user, LOCK_SH);
+    const DbProfileFolder folder(LOCK_SH, kPackageLockMs);
     PackageWriter writer(folder.Path());
-    if (!folder || !writer.List())
+    if (!PackageIsUser(user) || !folder || !OsPathIsReplaceable(package) || !writer.List())
         return OS_STS_FAIL;
     return DbReplaceFile(package, [&writer](const char* temporary) { return writer.Write(temporary); });
 }

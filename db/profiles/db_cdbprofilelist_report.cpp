@@ -48,9 +48,19 @@ const char* CDbProfileListImpl::ReportProfileList()
     const std::string share = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
     m_report->StartNonTask("reportprofilelist", 1);
     m_report->AddArgument("suppliedmodified", changed < kSlots || COsFile::Exists(share.c_str()) ? "true" : "false");
-    for (CDbProfileItem* const item : m_items)
-        if (item && !item->IsProfileHidden())
+    // A list that doesn't fit into a reply would take all profiles away. The last ones are strangers'.
+    constexpr size_t kMostBytes = 360000;
+    unsigned left = 0;
+    for (CDbProfileItem* const item : m_items) {
+        if (!item || item->IsProfileHidden())
+            continue;
+        if (item == Current() || m_report->Size() < kMostBytes)
             item->ProfileItem(item == Current(), 2, false);
+        else
+            ++left;
+    }
+    if (left)
+        OsLogError("too many profiles for a reply, %u are left out...", left);
     m_report->FinalizeNonTask("reportprofilelist");
     return m_report->GetTaskBuffer();
 }

@@ -77,12 +77,14 @@ private:
     }
 
     void FirstRunCopy();
+    EOSSTS LoadAll(bool headeronly);
     CDbProfileItem* NewItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename = nullptr);
     // Fills the next slot. Answers 1 only when no profile can be made at all; one that doesn't load is left out.
     EOSSTS LoadFile(unsigned& next, const char* filename, EOSCFGPATHMODE pathmode, bool convertini, CDbProfileItem*& loaded);
     EOSSTS LoadInstalled(unsigned& next);
     EOSSTS LoadUser(unsigned& next, unsigned originals);
     EOSSTS ConvertFormerFamily();
+    void TellApart();
     EOSSTS Reload();
 
     EOSSTS CheckNewName(const char* name) const;
@@ -90,7 +92,7 @@ private:
     bool IsOnlySharedModified() const;
     EOSSTS CreateFile(const char* name, const char* graphicfilename, const char* type, CDbProfileItem* original,
                       bool isgiven, bool withoutnames, bool keepname);
-    bool RemoveSlot(unsigned slot);  // with the profile's file
+    void RemoveSlot(unsigned slot);
 
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile

@@ -3,17 +3,21 @@
 #include "db/profiles/db_profiles.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_text.h"
+#include "os/core/os_utf8.h"
+#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
 
 constexpr size_t kProfileSmallest = 15;  // no document is as short as that
+constexpr std::string_view kTemporaryName = "saving";
 
 }  // namespace
 
@@ -51,30 +55,71 @@ bool DbFiles::Next()
     return true;
 }
 
-EOSSTS DbProfileText::Read(const char* path)
+std::string DbSoundText(std::string_view text)
+{
+    std::string sound;
+    sound.reserve(text.size());
+    while (!text.empty()) {
+        const std::string_view one = text.substr(0, text.find_first_of("<\n", 1));
+        const bool latin = !OsIsUtf8(one);
+        for (const char c : one) {
+            const auto byte = static_cast<unsigned char>(c);
+            if (latin && byte >= 0x80)
+                sound += {static_cast<char>(0xC0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3F))};
+            else
+                sound += c && OsIsBareControl(byte) ? '?' : c;
+        }
+        text.remove_prefix(one.size());
+    }
+    return sound;
+}
+
+bool DbIsSoundText(std::string_view text)
+{
+    return OsIsUtf8(text) && std::ranges::none_of(text, OsIsBareControl);
+}
+
+EOSSTS DbProfileText::Read(const char* path, size_t size)
 {
     char* read = nullptr;
-    const EOSSTS status = COsFile::ReadFile(path, &read, true, 0, &size);
-    text = OsPtr<char>(read);
-    if (status != OS_STS_SUCCESS) {
+    size_t whole = 0;
+    const EOSSTS status = OsReadSharedText(path, &read, /*quiet=*/true, 0, &whole);
+    const OsPtr<char> owner(read);
+    if (status != OS_STS_SUCCESS || size > whole) {
         OsLogError("Failed to open profile...<%s>", path);
         return OS_STS_FAIL;
     }
-    if (size <= kProfileSmallest) {
-        OsLogSerious("OsMemGetSettings failed...%d", static_cast<int>(size));
-        return OS_STS_FAIL;
-    }
-    return OS_STS_SUCCESS;
+    return Take({read, size ? size : whole});
+}
+
+EOSSTS DbProfileText::Take(std::string_view bytes)
+{
+    text = DbSoundText(bytes);
+    if (bytes.size() > kProfileSmallest)
+        return OS_STS_SUCCESS;
+    OsLogSerious("OsMemGetSettings failed...%d", static_cast<int>(bytes.size()));
+    return OS_STS_FAIL;
 }
 
 bool DbProfileText::IsDocument() const
 {
-    return memchr(text.get(), '<', std::min<size_t>(size, 4)) != nullptr;
+    return std::string_view(text).substr(0, 4).find('<') != std::string_view::npos;
+}
+
+bool DbProfileText::IsFormer() const
+{
+    for (std::string_view rest = DbWithoutMark(text); !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find_first_of("\r\n"));
+        if (line.size() > 2 && line.starts_with('[') && line.ends_with(']'))
+            return true;
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    }
+    return false;
 }
 
 EOSSTS DbProfileText::Parse(COsXml& xml) const
 {
-    const std::string_view document = DbWithoutMark({text.get(), size});
+    const std::string_view document = DbWithoutMark(text);
     if (xml.DocumentLoad(document.data(), static_cast<int>(document.size())) != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...");
         return OS_STS_FAIL;
@@ -84,6 +129,35 @@ EOSSTS DbProfileText::Parse(COsXml& xml) const
         return OS_STS_FAIL;
     }
     return OS_STS_SUCCESS;
+}
+
+EOSSTS DbProfileText::ParseHeader(COsXml& xml) const
+{
+    if (const EOSSTS status = Parse(xml))
+        return status;
+    if (xml.NodeChild() != OS_STS_SUCCESS) {
+        OsLogSerious("empty profile...");
+        return OS_STS_FAIL;
+    }
+    if (DbXmlName(xml) != "header") {
+        OsLogSerious("header tag not found...");
+        return OS_STS_FAIL;
+    }
+    return OS_STS_SUCCESS;
+}
+
+bool DbProfileText::IsProfile() const
+{
+    if (!IsDocument())
+        return IsFormer();
+    COsXml xml;
+    if (ParseHeader(xml) != OS_STS_SUCCESS)
+        return false;
+    while (xml.NodeSibling() == OS_STS_SUCCESS)
+        if (DbXmlName(xml) == "database")
+            return true;
+    OsLogSerious("database tag not found...");
+    return false;
 }
 
 std::string DbXmlName(COsXml& xml)
@@ -131,24 +205,44 @@ EOSSTS DbReplaceFile(const char* filename, const std::function<EOSSTS(const char
 {
     char temporary[512] = "";
     const std::string folder(filename, DbFileName(filename));
-    if (COsFile::GetTempName(folder.c_str(), temporary, "saving", sizeof temporary) != OS_STS_SUCCESS)
+    if (COsFile::GetTempName(folder.c_str(), temporary, kTemporaryName.data(), sizeof temporary) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    const bool saved = write(temporary) == OS_STS_SUCCESS && COsFile::Move(temporary, filename) == OS_STS_SUCCESS;
-    if (!saved && COsFile::Exists(temporary))
-        COsFile::Delete(temporary, OS_FILETYPE_FILE);
-    return saved ? OS_STS_SUCCESS : OS_STS_FAIL;
+    const EOSSTS written = write(temporary);
+    if (written == OS_STS_SUCCESS && COsFile::Move(temporary, filename) == OS_STS_SUCCESS)
+        return OS_STS_SUCCESS;
+    if (!COsFile::Exists(temporary))
+        return written == OS_STS_SUCCESS ? OS_STS_FILE_NOTFOUND : OS_STS_FAIL;
+    COsFile::Delete(temporary, OS_FILETYPE_FILE);
+    return OS_STS_FAIL;
+}
+
+bool DbIsTemporary(std::string_view name)
+{
+    constexpr size_t kRandom = 6;
+    return name.size() == kTemporaryName.size() + kRandom && name.starts_with(kTemporaryName) &&
+           std::ranges::all_of(name, [](unsigned char c) { return isalnum(c) != 0; });
+}
+
+// An import may exchange the folder at any moment; the new one takes the file as well.
+static EOSSTS ReplaceInProfiles(const char* filename, const std::function<EOSSTS(const char* temporary)>& write)
+{
+    constexpr int kAttempts = 5;
+    EOSSTS status = OS_STS_FILE_NOTFOUND;
+    for (int attempt = 0; attempt < kAttempts && status == OS_STS_FILE_NOTFOUND; ++attempt)
+        status = DbReplaceFile(filename, write);
+    return status;
 }
 
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
 {
-    return DbReplaceFile(filename, [&](const char* temporary) {
+    return ReplaceInProfiles(filename, [&](const char* temporary) {
         return COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size());
     });
 }
 
 EOSSTS DbCopyFile(const char* source, const char* filename)
 {
-    return DbReplaceFile(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
+    return ReplaceInProfiles(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
 }
 
 void DbStore(CDbDatum* datum, int value)

@@ -14,6 +14,7 @@
 
 inline constexpr char kDbDefaultProfileId[] = "20060526175022900";
 inline constexpr char kDbProfileShareFile[] = "profile.share";
+inline constexpr char kDbProfileEnding[] = ".profile";
 inline constexpr uint32_t kDbProfileBytes = 524288;  // of a document: the settings, and sorting rules of up to 393,216
 
 std::string DbProfileTime();  // now, as the driver's own profiles have it for their id: 17 digits
@@ -39,16 +40,28 @@ private:
     OsFileInfo m_info = {};
 };
 
-// A profile file's whole text; a document ends with a zero byte that the size counts.
-struct DbProfileText {
-    OsPtr<char> text;
-    size_t size = 0;
+// What a profile file holds, as documents can hold it: a line or content that isn't UTF-8 is Latin-1, and what XML can't
+// hold becomes "?".
+std::string DbSoundText(std::string_view text);
+// Whether a name that comes from outside needs none of that.
+bool DbIsSoundText(std::string_view text);
 
-    EOSSTS Read(const char* path);  // says why it can't
+// A profile file's sound text. A document ends with a zero byte that belongs to it.
+struct DbProfileText {
+    std::string text;
+
+    // Size: only the first bytes, 0 for all. Both say why they can't.
+    EOSSTS Read(const char* path, size_t size = 0);
+    EOSSTS Take(std::string_view bytes);
     // Whether it is a profile document at all, and not one of the former INI form.
     bool IsDocument() const;
+    bool IsFormer() const;
     // The document then stands on its root, a profile. Logs what is wrong.
     EOSSTS Parse(COsXml& xml) const;
+    // The same, but on its header.
+    EOSSTS ParseHeader(COsXml& xml) const;
+    // Whether a profile of either form can be read from it.
+    bool IsProfile() const;
 };
 
 // Walks the children of the document's current element, which is the current one again in the end:
@@ -88,8 +101,10 @@ struct DbProfilePlace {
     CDbDatum* Find(EDBID id) const;  // null: no such setting, or none that a profile may change
 };
 
-// Lets write make a file beside the one that it then takes the place of.
+// Lets write make a file beside the one that it then takes the place of. "Not found" when the whole folder has been
+// exchanged meanwhile, and the new file with it.
 EOSSTS DbReplaceFile(const char* filename, const std::function<EOSSTS(const char* temporary)>& write);
+bool DbIsTemporary(std::string_view name);  // such a file: a program is writing it, or has been ended meanwhile
 // Save a document with its terminating zero byte, and copy a file. What stands there is replaced only by a complete one.
 EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);
 EOSSTS DbCopyFile(const char* source, const char* filename);

@@ -31,7 +31,6 @@ constexpr int kWalkAttempts = 16;  // to create a name that others make and remo
 char s_walkRoots[16][512];
 std::atomic<size_t> s_walkRootCount{0};
 std::mutex s_walkRootLock;
-thread_local const char* t_walkScopeRoot = "";
 
 bool WalkIsRoot(std::string_view folder)
 {
@@ -65,7 +64,7 @@ std::string WalkFindRoot(std::string_view& rest)
     std::string folder;
     if (rest.starts_with('/'))
         for (std::string_view name; !(name = WalkNextName(rest)).empty();)
-            if (WalkAppend(folder, name); WalkIsRoot(folder) || (*t_walkScopeRoot && folder == t_walkScopeRoot))
+            if (WalkAppend(folder, name); WalkIsRoot(folder))
                 return folder;
     return {};
 }
@@ -272,16 +271,6 @@ void OsPathAddSharedRoot(std::string_view folder)
         return;
     root.copy(s_walkRoots[s_walkRootCount], root.size());
     ++s_walkRootCount;
-}
-
-OsPathSharedScope::OsPathSharedScope(const std::string& folder)
-    : m_root(OsPathTidy(folder.c_str())), m_former(std::exchange(t_walkScopeRoot, m_root.c_str()))
-{
-}
-
-OsPathSharedScope::~OsPathSharedScope()
-{
-    t_walkScopeRoot = m_former;
 }
 
 bool OsPathIsShared(const char* path)

@@ -50,20 +50,6 @@ void OsPathAddSharedRoot(std::string_view folder);
 bool OsPathIsShared(const char* path);
 bool OsPathIsRefused(const char* path);  // without a line in the log
 
-// Another user's home is no safer than a data folder. While this lives, the calling thread's paths below the folder are
-// shared ones; an empty name adds none.
-class OsPathSharedScope {
-public:
-    explicit OsPathSharedScope(const std::string& folder);
-    ~OsPathSharedScope();
-    OsPathSharedScope(const OsPathSharedScope&) = delete;
-    OsPathSharedScope& operator=(const OsPathSharedScope&) = delete;
-
-private:
-    const std::string m_root;
-    const char* const m_former;
-};
-
 enum EOSPATHFLAG : unsigned {
     OS_PATHFLAG_NONE = 0,
     OS_PATHFLAG_ITSELF = 1,     // a link at the end is meant itself

@@ -103,13 +103,14 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
         GTEST_SKIP() << "needs to act as a second user";
     const OsTestInstallation installation;
     installation.AddModel();
-    setenv("HOME", installation.Opt("/home/me").c_str(), 1);
-    const std::string profiles = installation.Opt("/home/nobody/." + installation.Brand() + "/zor_pilvo/profiles");
-    OsTestInstallation::Write(installation.Opt("/home/me/secret"), "secret");
-    OsTestInstallation::Write(profiles + "/a.png", "picture");
+    const std::filesystem::path model = installation.Var("/zor_pilvo");
+    const std::string profiles = model / "profiles";  // every user's programs have them there
+    const std::string secret = installation.Opt("/home/me/profiles/secret");
+    OsTestInstallation::Write(secret, "secret");
     const std::string package =
         "<id>profilelist</id><username>nobody</username><filename>" + installation.Var("/package") + "</filename>";
     ASSERT_EQ(DataStatus("interfaceopen"), "success");
+    OsTestInstallation::Write(profiles + "/a.png", "picture");
     EXPECT_EQ(DataStatus("export", package), "success");
     std::filesystem::remove_all(profiles);
     EXPECT_EQ(DataStatus("import", package), "success");
@@ -122,22 +123,24 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
     }
 
     // While the import waits for its turn, he puts a link in the place of the model's folder.
-    const std::filesystem::path model = std::filesystem::path(profiles).parent_path();
+    const std::string away = installation.Var("/away");
+    const std::string link = installation.Opt("/link");
     const int turn = open(model.c_str(), O_RDONLY);
     flock(turn, LOCK_EX);
     auto import = std::async(std::launch::async, [&] { return DataStatus("import", package); });
     EXPECT_EQ(import.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
-    std::filesystem::remove_all(model);
-    std::filesystem::create_symlink(installation.Opt("/home/me"), installation.Opt("/link"));
-    EXPECT_EQ(lchown(installation.Opt("/link").c_str(), kDataNobody, kDataNobody), 0);
-    std::filesystem::rename(installation.Opt("/link"), model);
+    std::filesystem::rename(model, away);
+    std::filesystem::create_symlink(installation.Opt("/home/me"), link);
+    EXPECT_EQ(lchown(link.c_str(), kDataNobody, kDataNobody), 0);
+    std::filesystem::rename(link, model);
     close(turn);
     EXPECT_EQ(import.get(), "fail");
-    EXPECT_FALSE(std::filesystem::exists(installation.Opt("/home/me/profiles")));
+    EXPECT_TRUE(std::filesystem::exists(secret));
 
-    std::filesystem::rename(model, installation.Opt("/link"));
-    std::filesystem::create_directory(model);
-    std::filesystem::rename(installation.Opt("/link"), profiles);
+    std::filesystem::rename(model, link);
+    std::filesystem::rename(away, model);
+    std::filesystem::remove_all(profiles);
+    std::filesystem::rename(link, profiles);
     EXPECT_EQ(DataStatus("export", package), "fail");
     EXPECT_EQ(DataStatus("interfaceclose"), "success");
 }

@@ -203,6 +203,8 @@ TEST_F(Profiles, RefusesNamesThatWouldMislead)
         {"61 characters", std::string(61, 'x'), nullptr, 4},
         {"too many bytes", wide60, nullptr, 4},
         {"missing picture", "C", "/nowhere.png", 4},
+        {"Latin-1", "B\xFCro", nullptr, 4},
+        {"a control character", "B\x01", nullptr, 4},
         {"60 characters", umlauts60, nullptr, 0},
         {"the current one, unchanged", umlauts60, nullptr, 0},
     };
@@ -210,6 +212,7 @@ TEST_F(Profiles, RefusesNamesThatWouldMislead)
         EXPECT_EQ(Database()->ProfileCreate(one.name.c_str(), one.graphic), one.status) << one.what;
     EXPECT_EQ(Files().size(), 3U);
     EXPECT_EQ(Database()->ProfileRename("A", nullptr), 4);
+    EXPECT_EQ(Database()->ProfileRename("B\xFCro", nullptr), 4);
     EXPECT_EQ(Database()->ProfileDelete("nobody"), 4);
     EXPECT_EQ(Database()->ProfileSetCurrent("nobody"), 1);
 }
@@ -266,7 +269,13 @@ TEST_F(Profiles, ProtectedFolderIsNoSuccess)
     Set(DB_ID_ADFTIMEOUTENABLED, kDbTrue);
     Set(DB_ID_TRANSPORTTIMEOUT, 100);
     ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
     ASSERT_TRUE(disk.Protect());
+    EXPECT_NE(Database()->ProfileDelete(nullptr), 0);
+    EXPECT_TRUE(Shown().contains("A*"));
+    ASSERT_EQ(Database()->ProfileSetCurrent("Default"), 0);
+    EXPECT_NE(Database()->ProfileDelete("A"), 0);
+    EXPECT_TRUE(Shown().contains("Default*"));
     EXPECT_NE(Database()->ProfileRestoreInstalledProfiles(true), 0);
     Set(DB_ID_TRANSPORTTIMEOUT, usual);
     Set(DB_ID_ADFTIMEOUTENABLED, kDbFalse);

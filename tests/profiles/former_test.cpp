@@ -1,6 +1,7 @@
 // Profiles of former versions of the driver.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -77,6 +78,72 @@ TEST_F(Former, EachSectionBecomesItsSettings)
     EXPECT_EQ(std::ranges::count_if(shown, [](const std::string& name) { return name.starts_with("profileall-"); }), 2);
     ASSERT_EQ(Database()->ProfileSetCurrent("Old <one>"), 0);
     EXPECT_EQ(Get(DB_ID_PAGESIZELIMIT), 14400);
+}
+
+// Both can be chosen, saved and deleted.
+TEST_F(Former, GetsANameOfItsOwn)
+{
+    const auto former = [](const std::string& name) {
+        return "[Header]\nl_en_usa=" + name + "\nid=" + name + "\n" + kFormerShort;
+    };
+    OsTestInstallation::Write(Folder("1.profile"), former("Color"));
+    OsTestInstallation::Write(Folder("2.profile"), former("Mine"));
+    OsTestInstallation::Write(Folder("3.profile"), former("Grayscale"));
+    ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Grayscale"), 0);
+    ASSERT_EQ(Database()->ProfileDelete(nullptr), 0);
+    for (const char* const when : {"now", "earlier"}) {
+        Restart();
+        EXPECT_EQ(Shown(), (std::set<std::string>{"Black and white", "Color", "Color (2)", "Default*", "Grayscale", "Mine",
+                                                  "Mine (2)"}))
+            << when;
+    }
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color (2)"), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 0);
+    Restart();
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color (2)"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+    EXPECT_EQ(Database()->ProfileDelete(nullptr), 0);
+    EXPECT_FALSE(Shown().contains("Color (2)"));
+}
+
+// Of the file's own texts, and of what a stranger has put there.
+TEST_F(Former, AListIsADocumentWhateverLiesThere)
+{
+    const auto document = [](const std::string& name, const std::string& id) {
+        return "<profile><header><id><![CDATA[" + name + "]]></id><profileid>" + id +
+               "</profileid></header><database></database></profile>";
+    };
+    OsTestInstallation::Write(Folder("latin.profile"), "[Header]\nl_en_usa=B\xFCro\nid=a&b\n" + std::string(kFormerShort));
+    OsTestInstallation::Write(Folder("control.profile"), document("Control\x01", "c&d"));
+    OsTestInstallation::Write(Folder("utf8.profile"), document("\xC3\x9C"
+                                                               "ber",
+                                                               "\xFF\xFE"));
+    Restart();
+    EXPECT_TRUE(Shown().contains("B\xC3\xBCro"));
+    EXPECT_TRUE(Shown().contains("Control?"));
+    EXPECT_TRUE(
+        Shown().contains("\xC3\x9C"
+                         "ber"));
+    const auto isdocument = [&] {
+        OsTestInstallation::Write(m_installation.Opt("/list.xml"), Database()->ProfileReportProfileList());
+        return system(("xmllint --noout " + m_installation.Opt("/list.xml")).c_str()) == 0;
+    };
+    EXPECT_TRUE(isdocument());
+
+    ASSERT_EQ(Database()->ProfileCreate("Own", nullptr), 0);
+    for (int file = 0; file < 1100; ++file) {
+        const std::string path = Folder(std::to_string(file) + ".profile");
+        OsTestInstallation::Write(path, document(std::string(150, 'x') + std::to_string(file), "x"));
+        EXPECT_EQ(geteuid() == 0 ? chown(path.c_str(), 65534, 65534) : 0, 0);
+    }
+    std::filesystem::resize_file(Folder("0.profile"), 1 << 30);
+    Restart();
+    EXPECT_TRUE(isdocument());
+    EXPECT_TRUE(geteuid() != 0 || Shown().contains("Own"));
 }
 
 TEST_F(Former, OfAnotherFamilyIsConvertedOnlyOverAnOlderCopy)

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <sys/fsuid.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <map>
+#include <random>
+#include <regex>
 #include <string>
 
 #include "tests/support/common/process.h"
@@ -19,6 +22,8 @@ namespace fs = std::filesystem;
 const std::string kPackageReadonly =
     "<profile><header><id>Fixed</id><readonly>true</readonly><graphicfilename>../fixed.png</graphicfilename></header>"
     "<database></database></profile>";
+
+const std::string kPackagePlain = "<profile>\n<header><id>Plain</id></header><database></database></profile>";
 
 // Every entry below a folder, with its bytes.
 std::map<std::string, std::string> PackageTree(const std::string& folder)
@@ -74,10 +79,14 @@ TEST(Package, TakesProfilesToAnotherComputer)
                                      "<stampgraphicfilename>" + between.Var("/seal.png") + "</stampgraphicfilename>"),
                   "success");
         ASSERT_EQ(application.Create("B"), "success");
+        ASSERT_EQ(application.Create("<![CDATA[<readonly>true</readonly>]]>"), "success");
         auto expected = PackageTree(application.Folder());
         expected.erase("/fixed.profile");
         fs::create_symlink(between.Var("/mine.png"), application.Folder("/link"));
         fs::create_symlink(".", application.Folder("/circle"));
+        OsTestInstallation::Write(application.Folder("/savingAb12Cd"), "a program is saving");
+        OsTestInstallation::Write(application.Folder("/damaged.profile"), "<profile>\n<header><id>Col");
+        OsTestInstallation::Write(application.Folder("/empty.profile"));
 
         ASSERT_EQ(application.Transfer("export", package), "success");
         ASSERT_TRUE(application.Python("unpack " + package + " " + between.Var("/unpacked")));
@@ -92,7 +101,8 @@ TEST(Package, TakesProfilesToAnotherComputer)
         ASSERT_EQ(application.Transfer("import", package), "success");
 
         const std::string list = application.Send("get", "<id>profilelist</id>");
-        for (const char* const text : {"[A]", "[B]", "[Fixed]", "graphics/mine.png", "graphics/fixed.png"})
+        for (const char* const text :
+             {"[A]", "[B]", "[<readonly>true</readonly>]", "[Fixed]", "graphics/mine.png", "graphics/fixed.png"})
             EXPECT_NE(list.find(text), list.npos) << text << list;
         EXPECT_EQ(list.find("Replaced"), list.npos);
         EXPECT_EQ(application.Current("imageformat"), "rgb_24");
@@ -112,7 +122,8 @@ TEST_F(Packages, BadOnesChangeNothing)
     ASSERT_EQ(Create("A"), "success");
     const auto before = PackageTree(installation.Var("/zor_pilvo"));
     const auto pack = [&](const std::string& path, const std::string& offset = "") {
-        EXPECT_TRUE(Python("pack " + m_package + " good.profile text '' '" + path + "' content '" + offset + "'"));
+        EXPECT_TRUE(Python("pack " + m_package + " good.profile '" + kPackagePlain + "' '' '" + path + "' content '" +
+                           offset + "'"));
         return OsTestInstallation::Read(m_package);
     };
     EXPECT_EQ(Transfer("import", m_package), "badvalue");
@@ -128,7 +139,11 @@ TEST_F(Packages, BadOnesChangeNothing)
                                pack("../x"),
                                pack("a/../../x"),
                                pack("..\\x"),
-                               pack(std::string(600, 'p'))};
+                               pack(std::string(600, 'p')),
+                               pack("damaged.profile"),
+                               "#" + good.substr(1),
+                               std::regex_replace(good, std::regex("\n"), "\r\n"),
+                               "<?xml version='1.0'?>\n<mylist><packagelist></packagelist></mylist>"};
     for (const std::string& bytes : bad) {
         OsTestInstallation::Write(m_package, bytes);
         EXPECT_EQ(Transfer("import", m_package), "fail") << bytes;
@@ -136,6 +151,51 @@ TEST_F(Packages, BadOnesChangeNothing)
     }
     OsTestInstallation::Write(m_package, good);
     EXPECT_EQ(Transfer("import", m_package), "success");
+}
+
+// Either all of its profiles can be chosen, or nothing has changed.
+TEST_F(Packages, DamageOnTheWayIsNoticed)
+{
+    Open();
+    for (const char* const name : {"A", "B", "C"}) {
+        ASSERT_EQ(Set("contrast", std::to_string(name[0] - 'A')), "success");
+        ASSERT_EQ(Create(name), "success");
+    }
+    OsTestInstallation::Write(Folder("/a.png"), "picture");
+    ASSERT_EQ(Transfer("export", m_package), "success");
+    const std::string good = OsTestInstallation::Read(m_package);
+    const size_t listed = good.rfind("<packagelist>");
+    auto before = PackageTree(Folder());
+    std::mt19937 random(1);
+    int taken = 0;
+    for (int round = 0; round < 200; ++round) {
+        std::string bad = good;
+        const size_t at = random() % bad.size();
+        const size_t length = 1 + random() % 4;
+        switch (random() % 4) {
+        case 0: bad.erase(at, length); break;
+        case 1: bad.insert(at, bad.substr(at, length)); break;
+        case 2: bad[at % listed] = static_cast<char>(random()); break;  // another file name would be as good as the first
+        case 3: bad = std::regex_replace(bad, std::regex(round % 2 ? "\n" : "\t"), round % 2 ? "\r\n" : "    "); break;
+        }
+        OsTestInstallation::Write(m_package, bad);
+        const std::string status = Transfer("import", m_package);
+        const auto now = PackageTree(Folder());
+        if (status != "success") {
+            EXPECT_EQ(status, "fail");
+            ASSERT_EQ(now, before) << round;
+            continue;
+        }
+        ++taken;
+        before = now;
+        const std::string list = Send("get", "<id>profilelist</id>");
+        int chosen = 0;
+        for (size_t item = list.find("<value>"); item != list.npos; item = list.find("<value>", item + 1), ++chosen)
+            ASSERT_EQ(Set("profile", "<![CDATA[" + Element(list.substr(item), "value") + "]]>"), "success") << round << list;
+        ASSERT_EQ(chosen, 7) << round << list;  // with those that come with the model
+    }
+    EXPECT_GT(taken, 0);
+    EXPECT_LT(taken, 60);
 }
 
 // Any user could move such a file to where it counts, as one that the importing user wrote.
@@ -199,6 +259,19 @@ TEST(Package, ImportsAtTheSameTimeTakeTurns)
         EXPECT_EQ(OsTestInstallation::Read(folder + "/" + std::to_string(file) + ".png"), "picture");
 }
 
+TEST_F(Packages, ExportReplacesOnlyRegularFiles)
+{
+    Open();
+    const std::string pipe = installation.Opt("/pipe.qvlog.zip");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    fs::create_symlink(pipe, installation.Opt("/link.qvlog.zip"));
+    for (const std::string& target : {pipe, installation.Opt("/link.qvlog.zip")}) {
+        for (const char* const id : {"profilelist", "qvlog"})
+            EXPECT_EQ(Status("export", std::string("<id>") + id + "</id><filename>" + target + "</filename>"), "fail") << id;
+        EXPECT_TRUE(fs::is_fifo(target)) << target;
+    }
+}
+
 TEST(Package, IsRefusedWhereAnAdministratorSaysSo)
 {
     for (const auto& [config, command] : {std::pair{"16", "export"}, {"8", "import"}, {"64", "import"}}) {
@@ -210,6 +283,7 @@ TEST(Package, IsRefusedWhereAnAdministratorSaysSo)
                                       std::string("[driver.dsidentity]\nForceProfileConfig=") + config);
             application.Open();
             EXPECT_EQ(application.Transfer(command, package), "notavailable");
+            EXPECT_EQ(application.Status("create", "<id>profile</id>") == "notavailable", std::string(config) == "8");
             EXPECT_EQ(OsTestInstallation::Read(package), "former");
         });
         process.Go();
