@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -61,24 +62,41 @@ std::string_view PackageBetween(std::string_view text, std::string_view start, s
     return wrapped ? text.substr(kOpen.size(), text.size() - kOpen.size() - kClose.size()) : text;
 }
 
-bool PackageIsReadonlyProfile(std::string_view text)
+// Reads the header of a profile document. Most files are none, and the parser would complain of each.
+bool PackageReadHeader(std::string_view text, CDbProfileItem& item)
 {
-    // Most files are no profiles, and the parser would complain of each.
     constexpr std::string_view kRoot = "<profile>";
     DbProfileText profile;
-    if (!memmem(text.data(), std::min<size_t>(text.size(), 64), kRoot.data(), kRoot.size()) ||
-        profile.Take(text) != OS_STS_SUCCESS)
-        return false;
     COsXml xml;
+    return memmem(text.data(), std::min<size_t>(text.size(), 64), kRoot.data(), kRoot.size()) &&
+           profile.Take(text) == OS_STS_SUCCESS && profile.ParseHeader(xml) == OS_STS_SUCCESS &&
+           item.LoadHeader(&xml) == OS_STS_SUCCESS;
+}
+
+bool PackageIsReadonlyProfile(std::string_view text)
+{
     CDbProfileItem item(OS_CFGPATHMODE_USER, /*filename=*/nullptr, /*graphicfilename=*/nullptr, /*database=*/nullptr,
                         /*task=*/nullptr);
-    return profile.ParseHeader(xml) == OS_STS_SUCCESS && item.LoadHeader(&xml) == OS_STS_SUCCESS && item.IsProfileReadonly();
+    return PackageReadHeader(text, item) && item.IsProfileReadonly();
 }
 
 // Whether the folder's list of profiles takes a file for one of them.
 bool PackageIsListed(std::string_view path)
 {
     return path.ends_with(kDbProfileEnding) && path.find('/') == path.npos;
+}
+
+// A profile's file is named after its id. Damage to the rest of the name would take it out of the list; a copy that somebody
+// has kept as "<id>.profile.old" is none.
+bool PackageHasLostItsName(const std::string& path, std::string_view text)
+{
+    constexpr size_t kDate = 8;  // what is left of the id when the damage reaches into it
+    const size_t ending = path.find(kDbProfileEnding);
+    const bool iskept = ending != path.npos && strchr(".~-_ ", path[ending + strlen(kDbProfileEnding)]);
+    CDbProfileItem item(OS_CFGPATHMODE_USER, /*filename=*/nullptr, /*graphicfilename=*/nullptr, /*database=*/nullptr,
+                        /*task=*/nullptr);
+    return !iskept && PackageReadHeader(text, item) && item.IsProfileScanner() &&
+           path.starts_with(std::string_view(item.GetId()).substr(0, kDate));
 }
 
 // Every user can plant a link among the profiles: it would bring any file along, or lead a walk in a circle.
@@ -295,9 +313,15 @@ private:
                 m_items.emplace_back(footer);
         std::erase_if(m_items, [](const PackageItem& item) { return item.type != "file" && item.type != "directory"; });
 
-        // Bytes that were lost or added on the way move everything behind them.
+        // Bytes that were lost or added on the way move everything behind them. Each folder comes before what it holds.
         uint64_t end = kPackageCookie.size();
+        std::set<std::string> folders = {""};
         for (PackageItem& item : m_items) {
+            const size_t slash = item.path.rfind('/');
+            if (!folders.contains(item.path.substr(0, slash == item.path.npos ? 0 : slash)))
+                return "its list of files is damaged";
+            if (item.type == "directory")
+                folders.insert(item.path);
             if (item.type == "directory" || item.bytes == 0)
                 item.offset = item.bytes = 0;
             else if (item.offset != end || item.bytes > start - end)
@@ -314,8 +338,9 @@ private:
     bool IsReadable(const PackageItem& item) const
     {
         DbProfileText profile;
-        if (item.type != "file" || !PackageIsListed(item.path) ||
-            (profile.Take(Content(item)) == OS_STS_SUCCESS && profile.IsProfile()))
+        if (item.type != "file" ||
+            (PackageIsListed(item.path) ? profile.Take(Content(item)) == OS_STS_SUCCESS && profile.IsProfile()
+                                        : !PackageHasLostItsName(item.path, Content(item))))
             return true;
         OsLogError("a damaged profile...<%s>", item.path.c_str());
         return false;

@@ -164,7 +164,6 @@ TEST_F(Packages, DamageOnTheWayIsNoticed)
     OsTestInstallation::Write(Folder("/a.png"), "picture");
     ASSERT_EQ(Transfer("export", m_package), "success");
     const std::string good = OsTestInstallation::Read(m_package);
-    const size_t listed = good.rfind("<packagelist>");
     auto before = PackageTree(Folder());
     std::mt19937 random(1);
     int taken = 0;
@@ -175,7 +174,7 @@ TEST_F(Packages, DamageOnTheWayIsNoticed)
         switch (random() % 4) {
         case 0: bad.erase(at, length); break;
         case 1: bad.insert(at, bad.substr(at, length)); break;
-        case 2: bad[at % listed] = static_cast<char>(random()); break;  // another file name would be as good as the first
+        case 2: bad[at] = static_cast<char>(random()); break;
         case 3: bad = std::regex_replace(bad, std::regex(round % 2 ? "\n" : "\t"), round % 2 ? "\r\n" : "    "); break;
         }
         OsTestInstallation::Write(m_package, bad);
