@@ -92,7 +92,7 @@ const char* Close()
 // A getoutput may wait for paper for ever, a calibration for its lamps, and any command for image processing that hangs.
 void BreakIn(std::unique_lock<std::mutex>& command, bool endssession)
 {
-    constexpr std::chrono::milliseconds kLook{50};
+    constexpr std::chrono::milliseconds kLook{20};
     constexpr std::chrono::seconds kPatience{10};
     const auto begin = std::chrono::steady_clock::now();
     while (!command.try_lock()) {

@@ -50,7 +50,7 @@ private:
     {
         OsLogDebug("ScanThread: image end (error)...");
         OsLogError("ScanThread: %s%s failed...%d", Name(), step, status);
-        return status;
+        return IsStopped() ? m_scan.stopstatus.load() : status;  // who cancels may have given the host up
     }
 
     CDevImpl& m_devimpl;

@@ -4,6 +4,7 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/wait.h>
 
 #include <chrono>
 #include <filesystem>
@@ -276,8 +277,11 @@ TEST_F(Processing, StartsAgainAfterACrash)
     Begin(script);
     const size_t partners = Partners().size();
     for (const bool held : {false, true}) {
-        for (const pid_t pid : Partners())
+        for (const pid_t pid : Partners()) {
+            siginfo_t end;
             kill(pid, SIGKILL);
+            waitid(P_PID, static_cast<id_t>(pid), &end, WEXITED | WNOWAIT);
+        }
         EXPECT_EQ(RunScan(script), "front1 rear1 endofoutput");
         EXPECT_EQ(Partners().size(), partners);
         if (!held) {

@@ -118,6 +118,8 @@ TEST_F(Scan, FailsForAnImageThatIsMissing)
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
 {
     Open("", "<debug><imagestoapp>on</imagestoapp></debug>");
+    ASSERT_EQ(Set("imageresolutionx", "100_dpi"), "success");
+    ASSERT_EQ(Set("imageformat", "gray_8"), "success");
     std::string folder;
     const auto scan = [&](const std::string& script) {
         module.SetScript(script);

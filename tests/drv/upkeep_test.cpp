@@ -84,7 +84,7 @@ TEST_F(Upkeep, ReachesTheDeviceThatWasChosen)
 // Nobody else may scan meanwhile, neither this program nor another one.
 TEST_F(Upkeep, LeavesTheScannerToACalibration)
 {
-    Open("inquiry everything\nsheet\ntakes calibraterun 700\n");
+    Open("inquiry everything\nsheet\ntakes calibraterun 1500\n");
     for (const bool held : {false, true}) {
         if (held) {
             EXPECT_EQ(Status("resourcebegin"), "success");
@@ -112,7 +112,7 @@ TEST_F(Upkeep, LeavesTheScannerToACalibration)
             EXPECT_THAT(tasks, ElementsAre("resourcelock", "calibraterun", "calibrateend", "resourceunlock"));
         EXPECT_EQ(Status("clearlog", Log("activity")), "success");
         EXPECT_EQ(module.Tasks().size(), held ? 1U : 3U) << "locks as before";
-        EXPECT_EQ(RunScan("inquiry everything\nsheet\ntakes calibraterun 700\n"), "front1 rear1 endofoutput");
+        EXPECT_EQ(RunScan("inquiry everything\nsheet\ntakes calibraterun 1500\n"), "front1 rear1 endofoutput");
     }
     EXPECT_EQ(Status("resourceend"), "success");
 }

@@ -369,10 +369,12 @@ TEST_F(Requests, CancelGoesBackToTheSameStampGraphic)
 
 TEST_F(Requests, ShowsACalibrationAndAdmitsARefusal)
 {
-    Show("answer calibratebegin busy 1\ntakes calibraterun 100\n");
+    Show("answer calibratebegin busy 1\ntakes calibraterun 1000\n");
     EXPECT_EQ(window.Status("calibratebegin"), "fail");
     ASSERT_EQ(Change("calibrationtype", "magnification"), "success");
     EXPECT_EQ(window.Status("calibratebegin"), "success");
+    for (const char* const command : {"scanbegin", "resetscanner"})
+        EXPECT_EQ(Status(command), "busy") << "the front end's";
     window.Await("<dialogtype>calibrate</dialogtype><message>17</message>");
     EXPECT_THAT(window.Ask(Tag("calibrateend")), HasSubstr("<id>magnificationfrontx</id>"));
     EXPECT_THAT(module.Tasks(), Contains("calibraterun"));
