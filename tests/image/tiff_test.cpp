@@ -291,6 +291,22 @@ TEST_F(OsImageTiff, SaysHowAJpegStoresItsColours)
         ASSERT_EQ(COsImage::ConvertReportimageToTiff(text, sizeof text, false), OS_STS_SUCCESS);
         EXPECT_EQ(Get32(Read(block), kEntry + 12), expected) << "behind the date";
     }
+
+    for (const char* const sampling : {"4:4:4", "4:2:2", "4:2:0"}) {
+        const std::string photo = Path("photo.jpg");
+        Run("/usr/bin/python3 -c \"from PIL import Image; Image.new('RGB', (64, 48), (200, 30, 60)).save('" + photo +
+            "', subsampling='" + sampling + "', quality=95)\"");
+        const std::string data = Read(photo);
+        COsImage image;
+        ASSERT_EQ(Create(image, Path("photo.tif"),
+                         Report(photo, data.size(), 64, 48, 300, OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_JPEG),
+                         OS_IMAGEFILEFORMAT_TIFF),
+                  OS_STS_SUCCESS);
+        const std::string pixels = Look(Path("photo.tif")).pixels;
+        ASSERT_EQ(pixels.size(), 64u * 48 * 3) << sampling;
+        EXPECT_NEAR(static_cast<uint8_t>(pixels[0]), 200, 5) << sampling;
+        EXPECT_NEAR(static_cast<uint8_t>(pixels[1]), 30, 5) << sampling;
+    }
 }
 
 TEST_F(OsImageTiff, PutsAHeaderInFrontOfSharedData)
