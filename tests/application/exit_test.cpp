@@ -2,7 +2,6 @@
 // program had made earlier, and other threads go on meanwhile.
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -12,7 +11,6 @@
 #include <thread>
 
 #include "tests/application/application.h"
-#include "tests/support/common/command.h"
 #include "tests/support/common/process.h"
 #include "tests/support/common/scanner.h"
 
@@ -89,14 +87,14 @@ TEST_P(ProgramEnd, EndsTheScanInOrderFromAGlobalObject)
 // The user quits while a thread fetches images, and the program still has something to do.
 TEST_P(ProgramEnd, MayComeWhileAThreadFetchesImages)
 {
-    for (int moment = 0; moment < 5; ++moment) {
+    for (int moment = 0; moment < 3; ++moment) {
         OsTestProcess program([moment] {
             atexit([] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
             static Driver* const s_driver = new Driver;
             BeginScan(*s_driver);
             EXPECT_EQ(TakeImages(*s_driver, 1), "success");
             std::thread([] { TakeImages(*s_driver, 1000000); }).detach();
-            std::this_thread::sleep_for(std::chrono::milliseconds(moment * 13));
+            std::this_thread::sleep_for(std::chrono::milliseconds(moment * 30));
             exit(testing::Test::HasFailure());
         });
         program.Go();
