@@ -145,4 +145,20 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
 }
 
+// With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
+class ChoicesOfEitherSource : public Choices, public testing::WithParamInterface<const char*> {};
+
+TEST_P(ChoicesOfEitherSource, LayThePageInTheFlatbedsCornerWhenTheFeederIsEmpty)
+{
+    module.AddFlatbed("zor_platen");
+    Open(std::string(GetParam()) + "\nsheets 0\n");
+    Choose({"imagecroppingmode=fixed", "imagepreset=a5", "papersource=flatbed"});
+    const std::string page = Pages({"cameratype", "imagewidth"}, true);
+    Choose({"papersource=adfflatbed"});
+    EXPECT_NE(Current("imageoffsetx"), "0") << "the feeder's";
+    EXPECT_EQ(Pages({"cameratype", "imagewidth"}, true), page);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ChoicesOfEitherSource, testing::Values("inquiry everything", "accessory zor_platen"));
+
 }  // namespace
