@@ -34,12 +34,12 @@ TEST_F(Channel, OkKeepsTheChangesAndCancelTakesThemBack)
 }
 
 // Whatever the window changed, a wrong value and the editor of dropout colours among it.
-TEST_F(Channel, CancelLeavesNoTrace)
+TEST_F(Channel, CancelLeavesNoTraceAndOkKeepsEverything)
 {
     Open("inquiry everything\n");
     OsTestSettings settings;
     ASSERT_EQ(Set("contrast", "7"), "success");  // isn't saved
-    for (int round = 0; round < 3; ++round) {
+    for (const std::string button : {"cancel", "cancel", "ok"}) {
         const std::string before = settings.Report();
         ShowAgain();
         for (int changes = 0; changes < 40; ++changes) {
@@ -51,10 +51,10 @@ TEST_F(Channel, CancelLeavesNoTrace)
         window.Ask("<ecdocustombegin></ecdocustombegin>");
         window.Ask("<ecdocustomend></ecdocustomend>");
         EXPECT_EQ(settings.Difference(changed, settings.Report()), "");
-        EXPECT_EQ(window.Status("requestcancel"), "success");
-        EXPECT_EQ(Event("uibutton"), "cancel");
+        EXPECT_EQ(window.Status("request" + button), "success");
+        EXPECT_EQ(Event("uibutton"), button);
         EXPECT_EQ(Status("uiend"), "success");
-        EXPECT_EQ(settings.Difference(before, settings.Report()), "");
+        EXPECT_EQ(settings.Difference(button == "ok" ? changed : before, settings.Report()), "");
     }
 }
 
