@@ -156,14 +156,16 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
 {
     OsUsbFind listed{};
     const bool online = m_pod->m_posusbprobe->Online(&listed, m_posfilePnpListMonitor);
-    const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && !TakeListed(listed);
-    if ((m_blListPutOff = (moved || !online) && IsInUse())) {
+    const bool used = IsInUse();
+    const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && !TakeListed(listed, used);
+    if ((m_blListPutOff = (moved || !online) && used)) {
         if (told)
             OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", moved ? "moved" : "left the list");
         return true;
     }
     // A fixed address is listed for ever, and an announcement outlives a power cut.
-    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !told && !IsConnected();
+    const bool doubtful =
+        moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && (!told || OsUsbIsNetwork(listed.eosusbwire));
     if (online && doubtful && !Answers(moved ? listed : CopyEntry())) {
         if (!OsUsbIsNetwork(Wire()))
             m_blLost = false;  // the bus tells of its return
@@ -185,6 +187,9 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
         return !IsTaken();
     }
     if (online) {
+        // Somebody has it locked, and would notice only with his next transfer.
+        if (IsConnected() && m_pod->m_sockets.HasEnded())
+            Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
         Relock();
         if (IsConnected() && told)
             TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
@@ -202,15 +207,15 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     return !online || !IsTaken();
 }
 
-// The entry takes the names and the address of a scanner that is still on its wire, and the wire of one that is still at its
-// address. False when it has moved.
-bool COsUsbImpl::TakeListed(const OsUsbFind& listed)
+// The entry takes the wire of a scanner that is still at its address, the address of one that is still on its wire, and the
+// names of both. False when it has moved; one that is in use has done so with another address alone.
+bool COsUsbImpl::TakeListed(const OsUsbFind& listed, bool used)
 {
     const std::lock_guard lock(m_mutexEntry);
     const bool network = OsUsbIsNetwork(listed.eosusbwire) && OsUsbIsNetwork(m_osusbinfo.eosusbwire);
     const bool addressed = network && *WatchAddressOf(listed);
-    if (listed.eosusbwire != m_osusbinfo.eosusbwire &&
-        !(addressed && strcmp(WatchAddressOf(listed), WatchAddressOf(m_osusbinfo)) == 0))
+    const bool readdressed = addressed && strcmp(WatchAddressOf(listed), WatchAddressOf(m_osusbinfo)) != 0;
+    if (listed.eosusbwire != m_osusbinfo.eosusbwire ? !addressed || readdressed : readdressed && used)
         return false;
     m_osusbinfo.eosusbwire = listed.eosusbwire;
     if (*listed.szDeviceFileName)

@@ -390,7 +390,7 @@ private:
     void WakeFollower();
     void SeekScanner();
     bool IsInUse();
-    bool TakeListed(const OsUsbFind& listed);
+    bool TakeListed(const OsUsbFind& listed, bool used);
     bool Answers(const OsUsbFind& entry);
     void CancelPing();
     void Relock();

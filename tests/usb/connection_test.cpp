@@ -32,11 +32,11 @@ protected:
         return text;
     }
 
+    std::string OtherAddress() const { return "127.2" + m_scanner->Address().substr(5); }
     // The same scanner at another address and on another wire, of which the list doesn't tell yet.
     OsTestScanner& Elsewhere()
     {
-        const OsTestScanner::Options options = {
-            .net = true, .service = true, .address = "127.2" + m_scanner->Address().substr(5)};
+        const OsTestScanner::Options options = {.net = true, .service = true, .address = OtherAddress()};
         return m_elsewhere.emplace(m_installation, options);
     }
     // With another scanner in front of it.
@@ -179,6 +179,31 @@ TEST_F(Connection, ALostScannerIsFoundAgainWithoutTheList)
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
+}
+
+// Its owner holds it, and does nothing that would fail.
+TEST_F(Connection, AScannerWithANewAddressIsFollowed)
+{
+    Open({.net = true});
+    Elsewhere();
+    WriteList(Replace(List(), m_scanner->Address(), m_elsewhere->Address()));
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("has moved, but is in use"); }));
+    EXPECT_THAT(m_client->Changes(), ElementsAre());
+    m_scanner->Kill();
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, ACloseDoesNotWaitForAScannerThatHangs)
+{
+    Open({.net = true});
+    COsSocket hanging;
+    ASSERT_EQ(hanging.Create(OtherAddress().c_str(), "5000", OS_SOCKETTYPE_TCPIP, "hanging"), OS_STS_SUCCESS);
+    ASSERT_EQ(hanging.Listen(1), OS_STS_SUCCESS);
+    m_scanner->Kill();
+    WriteList(Replace(List(), m_scanner->Address(), OtherAddress()));
+    ASSERT_EQ(hanging.Accept(kTestPatienceMs), OS_STS_SUCCESS);  // it is looked for there
+    EXPECT_LT(TransportMs([&] { m_client.reset(); }), 1000);
 }
 
 TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
