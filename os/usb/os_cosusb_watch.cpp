@@ -157,12 +157,16 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     OsUsbFind listed{};
     const bool online = m_pod->m_posusbprobe->Online(&listed, m_posfilePnpListMonitor);
     const bool used = IsInUse();
-    const bool moved = online && listed.eosusbwire != OS_USBWIRE_UNDEFINED && !TakeListed(listed, used);
-    if ((m_blListPutOff = (moved || !online) && used)) {
+    const Place place = !online ? kGone : listed.eosusbwire == OS_USBWIRE_UNDEFINED ? kSame : TakeListed(listed, used);
+    if ((m_blListPutOff = place != kSame && used)) {
         if (told)
-            OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", moved ? "moved" : "left the list");
+            OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", online ? "moved" : "left the list");
         return true;
     }
+    // Who only has it locked would notice with his next transfer.
+    if (place != kSame && IsConnected() && m_pod->m_sockets.HasEnded())
+        OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
+    const bool moved = place == kMoved;
     // A fixed address is listed for ever, and an announcement outlives a power cut.
     const bool doubtful =
         moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && (!told || OsUsbIsNetwork(listed.eosusbwire));
@@ -187,9 +191,6 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
         return !IsTaken();
     }
     if (online) {
-        // Somebody has it locked, and would notice only with his next transfer.
-        if (IsConnected() && m_pod->m_sockets.HasEnded())
-            Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
         Relock();
         if (IsConnected() && told)
             TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
@@ -208,15 +209,17 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
 }
 
 // The entry takes the wire of a scanner that is still at its address, the address of one that is still on its wire, and the
-// names of both. False when it has moved; one that is in use has done so with another address alone.
-bool COsUsbImpl::TakeListed(const OsUsbFind& listed, bool used)
+// names of both. While it is used its address stays.
+COsUsbImpl::Place COsUsbImpl::TakeListed(const OsUsbFind& listed, bool used)
 {
     const std::lock_guard lock(m_mutexEntry);
     const bool network = OsUsbIsNetwork(listed.eosusbwire) && OsUsbIsNetwork(m_osusbinfo.eosusbwire);
     const bool addressed = network && *WatchAddressOf(listed);
     const bool readdressed = addressed && strcmp(WatchAddressOf(listed), WatchAddressOf(m_osusbinfo)) != 0;
-    if (listed.eosusbwire != m_osusbinfo.eosusbwire ? !addressed || readdressed : readdressed && used)
-        return false;
+    if (listed.eosusbwire != m_osusbinfo.eosusbwire && (!addressed || readdressed))
+        return kMoved;
+    if (readdressed && used)
+        return kReaddressed;
     m_osusbinfo.eosusbwire = listed.eosusbwire;
     if (*listed.szDeviceFileName)
         OsUsbSetText(m_osusbinfo.szDeviceFileName, listed.szDeviceFileName);
@@ -227,7 +230,7 @@ bool COsUsbImpl::TakeListed(const OsUsbFind& listed, bool used)
         OsUsbSetText(m_osusbinfo.szIpv4, listed.szIpv4);
         OsUsbSetText(m_osusbinfo.szAddress, WatchAddressOf(listed));
     }
-    return true;
+    return readdressed ? kReaddressed : kSame;
 }
 
 // A scanner that hangs still takes connections, and is waited for long: a close ends that.

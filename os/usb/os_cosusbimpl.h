@@ -390,7 +390,8 @@ private:
     void WakeFollower();
     void SeekScanner();
     bool IsInUse();
-    bool TakeListed(const OsUsbFind& listed, bool used);
+    enum Place { kSame, kReaddressed, kMoved, kGone };  // where the list has the scanner
+    Place TakeListed(const OsUsbFind& listed, bool used);
     bool Answers(const OsUsbFind& entry);
     void CancelPing();
     void Relock();
