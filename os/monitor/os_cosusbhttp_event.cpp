@@ -94,7 +94,7 @@ void COsUsbHttp::Event(COsThread* thread)
         m_pod->events.pop_front();
         lock.unlock();
         // On USB each of the scanner's events has suspended the channel, which waits to hear for whom.
-        if (!HandleEvent(event) && !event.own && OsIsServiceProgram())
+        if (!HandleEvent(event) && !event.own && !event.late && OsIsServiceProgram())
             SetLinuxUsbSuspendButtonMonitoringPid(kNoProgram);
     }
 }
@@ -108,7 +108,9 @@ bool COsUsbHttp::HandleEvent(const OsUsbHttpEvent& event)
     const std::string record = EventRecord(event.text, m_pod->UserName(), button);
     if (COsCfg::UseLegacyButtons(COsCfg::GetDrvletModeldir()))
         OsMonitorWrite(m_pod->paths.events, record, kEventRecordLockMs, /*flush=*/true);
-    if (!button.empty() && OsIsServiceProgram() && !COsMonitorCache::Spawn(button.c_str(), kEventSpawnFlags, this))
+    if (event.late)
+        OsLogDebug("event>>> pressed while somebody had the scanner, which starts nothing...");
+    else if (!button.empty() && OsIsServiceProgram() && !COsMonitorCache::Spawn(button.c_str(), kEventSpawnFlags, this))
         OsLogError("COsMonitorCache::Spawn failed...<%s>", button.c_str());
     OsLogDebug("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", m_pod->paths.events.c_str(),
                OsWithoutPin(record).c_str());

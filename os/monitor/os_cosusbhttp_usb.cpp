@@ -276,8 +276,10 @@ void COsUsbHttp::TakeUsbEvent(char tag, const std::string& text)
         RegisterAgain();
         return;
     }
-    m_pod->handover.SuspendForPress();
-    m_pod->Queue({text});
+    const bool late = m_pod->handover.IsJustBack() && OsCfgNumber(OS_CFGTAG_FORCEBUTTONDEBOUNCETIME) != 0;
+    if (!late)
+        m_pod->handover.SuspendForPress();
+    m_pod->Queue({text, /*own=*/false, late});
     OsLogDebug("event>>> rsp <%d> <%zu> <%s>", kOsHttpOk, text.size(), OsWithoutPin(text).c_str());
     if (OsUsbHas(text, "EventSeqNum") && !m_pod->TakeSequence(text))
         RegisterAgain();

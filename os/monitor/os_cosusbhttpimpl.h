@@ -54,7 +54,8 @@ struct OsUsbHttpSolicited {
 
 struct OsUsbHttpEvent {
     std::string text;
-    bool own = false;  // made by the channel, not by the scanner
+    bool own = false;   // made by the channel, not by the scanner
+    bool late = false;  // a press that the scanner has kept while somebody had it
 };
 
 struct OsUsbHttpPaths {

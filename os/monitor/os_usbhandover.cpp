@@ -18,6 +18,7 @@ namespace {
 constexpr int kHandOverLockMs = 1000;
 constexpr int kHandOverUnlocks = 3;  // the lock is counted, and the open has taken it more than once
 constexpr int kHandOverNamesakes = 8;
+constexpr std::chrono::seconds kHandOverLatePresses{1};
 
 bool HandOverIsRunning(unsigned long pid)
 {
@@ -44,7 +45,8 @@ void OsUsbHandOver::Begin(COsUsb* transport, std::string programinfo)
 {
     m_transport = transport;
     m_programinfo = std::move(programinfo);
-    m_suspended = m_forpress = false;
+    m_suspended = m_forpress = m_used = false;
+    m_back = {};
     m_applications.clear();
 }
 
@@ -67,11 +69,20 @@ bool OsUsbHandOver::HasScanner()
         return true;
     if (const unsigned long started = m_started; m_forpress && (started == kAwaited || HandOverIsRunning(started)))
         return false;
+    m_used |= m_forpress && m_started > 0 && m_started <= INT_MAX;
     m_forpress = false;
     std::erase_if(m_applications, [](unsigned long pid) { return !HandOverIsRunning(pid); });
     // A child of theirs may still have the lock.
     m_suspended = !m_applications.empty() || m_transport->Lock(0) != OS_STS_SUCCESS;
+    if (!m_suspended && std::exchange(m_used, false))
+        m_back = std::chrono::steady_clock::now();
     return !m_suspended;
+}
+
+bool OsUsbHandOver::IsJustBack() const
+{
+    return m_back != std::chrono::steady_clock::time_point{} &&
+           std::chrono::steady_clock::now() - m_back < kHandOverLatePresses;
 }
 
 // The application waits until the file is gone.
@@ -91,6 +102,7 @@ void OsUsbHandOver::CheckProgramInfo()
         OsLogDebug("event>>> program is running, unlocking so it can continue...");
         if (std::ranges::count(m_applications, pid) == 0)
             m_applications.push_back(pid);
+        m_used = true;
         m_forpress = false;  // it stands for the program that started it, which may run on without the scanner
         Suspend();
     }

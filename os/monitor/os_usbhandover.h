@@ -4,6 +4,7 @@
 // scanner again.
 
 #include <atomic>
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,9 @@ public:
     void LetGo() { Suspend(); }                 // until the channel next needs the scanner
     // Looks for applications that have come or gone. True when the channel has the scanner.
     bool HasScanner();
+    // The scanner keeps the presses that it can't deliver meanwhile. What comes right after a program or an application has
+    // given it back was meant for nobody.
+    bool IsJustBack() const;
 
 private:
     static constexpr unsigned long kAwaited = static_cast<unsigned long>(-1);
@@ -30,6 +34,8 @@ private:
     std::string m_programinfo;
     bool m_suspended = false;
     bool m_forpress = false;
+    bool m_used = false;  // somebody has the scanner, or had it
+    std::chrono::steady_clock::time_point m_back{};
     std::atomic<unsigned long> m_started{kAwaited};
     std::vector<unsigned long> m_applications;
 };

@@ -142,6 +142,20 @@ TEST_F(UsbPanel, GoesOnAfterAPressThatBouncedOrWhoseProgramFailed)
     EXPECT_TRUE(WaitForLog("debouncing..."));
 }
 
+// The scanner keeps the presses that it can't deliver.
+TEST_F(UsbPanel, APressWhileTheProgramRunsStartsNothingLater)
+{
+    Set("ForceButtonDebounceTime", "1");
+    BindButtons({{1, Script("long", "echo >>" + kRan + "; sleep 3"), {}, "To my desk"}});
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    ASSERT_TRUE(PressStartsOnce());
+    for (int press = 0; press < 4; ++press)
+        Tell("press 1");
+    EXPECT_TRUE(WaitForLog("EventSeqNum=5&"));
+    EXPECT_EQ(Starts(), 1);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return Tell("press 1"), Starts() > 1; }));
+}
+
 TEST_F(UsbPanel, WorksAgainAfterReplugging)
 {
     ASSERT_NO_FATAL_FAILURE(Begin());
