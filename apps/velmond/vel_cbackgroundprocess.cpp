@@ -39,6 +39,14 @@ void CBackgroundProcess::SetInstanceEvent(std::unique_ptr<VelInstance> instance)
     m_instance = std::move(instance);
 }
 
+void CBackgroundProcess::SetSessionActive(bool active)
+{
+    if (std::exchange(m_sessionactive, active) == active)
+        return;
+    OsLogDebug("the user's session is %s", active ? "active again" : "no longer active");
+    ActionAdd(active ? VEL_ACTIONTYPE_START : VEL_ACTIONTYPE_PAUSE);
+}
+
 int CBackgroundProcess::Start(EINTERFACELOADTYPE type, bool interrupts)
 {
     VelSay("Background starting: %s", AppWordOf(kWorkerLoadTypes, type));

@@ -56,12 +56,13 @@ public:
     int Start(EINTERFACELOADTYPE type, bool interrupts = false);
     bool Stop(int ms = -1);  // and waits for the worker; false when it takes longer
     bool IsBusy() const { return m_busy; }
+    void SetSessionActive(bool active);  // pauses for as long as the user is away; the watch on his sessions calls it
     void SetInstanceEvent(std::unique_ptr<VelInstance> instance);  // kept until the worker ends
 
     // While no worker runs. When the library says no, the login script is removed and the instances are stopped.
     bool StillNeeded();
-    // Whether the program's user is the only one who is logged in.
-    static bool IsActiveUser();
+    // Whether the program's user is the only one who is logged in. Else other is somebody who is, if there is one.
+    static bool IsActiveUser(std::string& other);
 
 private:
     void SetStartingActionAndIpc();
@@ -96,7 +97,7 @@ private:
     // ---- vel_cbackgroundprocess_user.cpp ----
 
     // The only user who is logged in; with a wanted name, only when it is he. Else the empty text.
-    static std::string GetActiveUser(const char* logprefix, const char* wanted);
+    static std::string GetActiveUser(const char* logprefix, const char* wanted, std::string* other = nullptr);
     void SendCurrentUser();
     void UserChanged(bool loggedin, const std::string& user);
 
@@ -104,6 +105,7 @@ private:
     std::condition_variable m_wake;
     std::deque<EACTIONTYPE> m_actions;
     bool m_quit = false;  // a stop has come: it goes before what waits, and nothing takes it back
+    bool m_sessionactive = true;
 
     std::atomic<bool> m_busy = false;
     EINTERFACELOADTYPE m_loadtype = VEL_LOADTYPE_GETSTATUS;

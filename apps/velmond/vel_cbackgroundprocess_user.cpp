@@ -22,6 +22,7 @@ constexpr int kUsersAnswerMs = 10000;
 struct ActiveUsers {
     const char* wanted;  // null: anybody
     std::string found;
+    std::string other;  // than the wanted one
     int count = 0;
 };
 
@@ -86,6 +87,8 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
             continue;
         UsersTrace("Active user: %s", name.c_str());
         ++users.count;
+        if (users.wanted && name != users.wanted)
+            users.other = name;
         if (users.wanted ? name == users.wanted : users.found.empty())
             users.found = name;
         else if (!users.wanted)
@@ -95,21 +98,23 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
 
 }  // namespace
 
-std::string CBackgroundProcess::GetActiveUser(const char* logprefix, const char* wanted)
+std::string CBackgroundProcess::GetActiveUser(const char* logprefix, const char* wanted, std::string* other)
 {
     ActiveUsers users = {wanted};
     GetActiveUserLinux("PROCPS_USERLEN=32 w -h -s 2>/dev/null | sort", /*withuid=*/false, users);
     if (users.found.empty())
         GetActiveUserLinux("loginctl --no-pager --no-ask-password list-users 2>&1 | sort 2>&1", /*withuid=*/true, users);
+    if (other)
+        *other = users.other;
     if (users.count < 2)
         return users.found;
     OsLogDebug("%sGetActiveUser found more than one active user <%d>", logprefix, users.count);
     return "";
 }
 
-bool CBackgroundProcess::IsActiveUser()
+bool CBackgroundProcess::IsActiveUser(std::string& other)
 {
-    return !GetActiveUser("", CVelmond::GetUsername()).empty();
+    return !GetActiveUser("", CVelmond::GetUsername(), &other).empty();
 }
 
 // Without one no button does anything. An instance of a user's own is his, whoever else is logged in by now.

@@ -9,6 +9,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <optional>
 
 #include "apps/velmond/vel_cconsolemode.h"
 #include "apps/velmond/vel_cprojectinstaller.h"
@@ -43,11 +44,19 @@ bool DesktopAwaitSignal(int ms)
     return ready > 0;
 }
 
-bool DesktopIsAdmitted()
+bool DesktopIsAdmitted(std::string& other)
 {
     char unchecked[512] = "";
     COsCfg::GetEnv("ZOR_DISABLEDESKTOPCHECK", "", sizeof unchecked, unchecked);
-    return *unchecked || CBackgroundProcess::IsActiveUser();
+    return *unchecked || CBackgroundProcess::IsActiveUser(other);
+}
+
+// As after a login, wherever the application stands that has started us. The buttons' programs begin there, too.
+void DesktopGoHome(const char* user)
+{
+    const std::optional<OsUserAccount> account = OsFindUserAccount(user);
+    if ((!account || chdir(account->home.c_str()) != 0) && chdir("/") != 0)
+        OsLogError("chdir failed...%d", errno);
 }
 
 // What a window needs, and so the programs that buttons start.
@@ -134,11 +143,13 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
 {
     const char* const user = CVelmond::GetUsername();
     s_desktopRuns = true;
-    const bool admitted = DesktopIsAdmitted();
+    std::string other;
+    const bool admitted = DesktopIsAdmitted(other);
     if (DesktopAwaitSignal(0))
         return kAppSuccess;
     if (!admitted) {
-        OsLogDebug("Cannot run desktop mode for: %s", user);
+        OsLogError("Cannot run desktop mode for: %s (%s)", user,
+                   other.empty() ? "not logged in" : (other + " is logged in, too").c_str());
         return kAppUnsupported;
     }
     auto instance = std::make_unique<VelInstance>();
@@ -158,6 +169,7 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
     if (type == VEL_LOADTYPE_DESKTOP && !Stop(/*all=*/false, kDesktopPatienceSeconds))
         OsLogError("***Unable to stop other Desktops");
 
+    DesktopGoHome(user);
     OsLogDebug("start desktop for: %s", user);
     if (const int result = worker.Start(type))
         return result;

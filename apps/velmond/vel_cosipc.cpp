@@ -110,8 +110,6 @@ void COsIpc::MonitorEvent(const OsFileMonitorEvent& event)
 std::string COsIpc::ParseData(const char* text, bool starting)
 {
     constexpr char kMessage[] = "<message>";
-    OsTimeRecord now;
-    COsTime::GetSystemTime(&now);
     std::string data;
     for (const char* next = strstr(text, kMessage); next; next = strstr(next + 1, kMessage)) {
         const std::string message = OsCfgElement(next, "message");
@@ -119,16 +117,15 @@ std::string COsIpc::ParseData(const char* text, bool starting)
         const int64_t key = IpcKeyOf(OsCfgElement(message.c_str(), "time"));
         // An old one is remembered, too: a mere touch of the file would bring it again.
         const bool known = key == std::exchange(m_lastkey, key) || key == s_ipcWritten;
-        if (starting && (atoi(OsCfgElement(message.c_str(), "stale").c_str()) == 0 || key >= IpcKey(now))) {
-            OsLogDebug("data is from before we started or too old");
-            return "";
-        }
-        if (starting)
-            OsLogDebug("process stale message: <%s>", data.c_str());
         if (known) {
             OsLogDebug("already processed this message");
             return "";
         }
+    }
+    // Whatever it says: anybody could end every service at its start by leaving one there.
+    if (starting) {
+        OsLogDebug("data is from before we started");
+        return "";
     }
     if (data.empty())
         OsLogDebug("Incomplete data, no payload...");

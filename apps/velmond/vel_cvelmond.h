@@ -64,7 +64,8 @@ private:
     bool StartService();
     bool Uninstall();
 
-    // ---- vel_cvelmond_session.cpp: the process ends with its user's login session ----
+    // ---- vel_cvelmond_session.cpp: the process ends with its user's last login session, and pauses without an active one
+    // ----
 
     void StartSessionMonitor();
     static EOSSTS SessionMonitorLaunchpad(void* file);

@@ -67,9 +67,11 @@ void CVelmond::SessionMonitor()
 {
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
+    constexpr int kActive = 0;
+    constexpr int kInactive = 2;
     const int status = SessionRunScript(m_sessionscript);
-    if (status == 0)
-        return;
+    if (status == kActive || status == kInactive)
+        return m_worker.SetSessionActive(status == kActive);
     OsLogDebug("activesession says it terminated: %d", status);
     kill(getpid(), SIGTERM);
 }

@@ -46,7 +46,7 @@ protected:
     {
         static int s_count = 100;
         Write(kMessages,
-              "<osipc><message><stale>0</stale><time>2025-01-01 10:00:00." + std::to_string(++s_count) +
+              "<osipc><message><stale>1</stale><time>2025-01-01 10:00:00." + std::to_string(++s_count) +
                   "</time><data><![CDATA[<" + outer + ">" + body + "</" + outer + ">]]></data></message></osipc>",
               kRoot, 0666);
     }

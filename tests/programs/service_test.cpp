@@ -119,6 +119,7 @@ TEST_F(Service, IsTheUsersOwnWhenRootNeedsIt)
     ASSERT_EQ(Find(kService).size(), 1u);
     const std::string process = "/proc/" + std::to_string(Find(kService).front());
     EXPECT_EQ(OwnerOf(process), OwnerOf(kHome));
+    EXPECT_EQ(fs::read_symlink(process + "/cwd"), kHome);
     for (const std::string& variable : {"HOME=" + kHome, "USER=" + kUser, "LOGNAME=" + kUser})
         EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
 }
@@ -132,6 +133,7 @@ TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
     EXPECT_EQ(Run(kRoot, {"ZOR_USERNAME=" + kUser, "su", other, "-c", kService + " -d"}), kRefused) << "in her terminal";
     Login(other);
     EXPECT_EQ(Run(kUser, {kService, "-d"}), kRefused);
+    EXPECT_TRUE(WaitForLog("Cannot run desktop mode for: anna (" + other + " is logged in, too)"));
 
     LogoutAll();
     Login(other);
@@ -173,8 +175,16 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     Write("/run/systemd/sessions/c1", "");
     ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
     EXPECT_EQ(service->Wait(200), OsTestCommand::kStillRuns);
-    Write("/tmp/state", "online");
-    Write("/run/systemd/sessions/c1", "");
+    const auto change = [](const std::string& state) {
+        Write("/tmp/state", state);
+        Write("/run/systemd/sessions/c1", "");
+    };
+    // While somebody else works at this desk, the scanners are his.
+    change("online");
+    ASSERT_TRUE(OsTestWaitUntil([] { return !fs::exists(kOnline); }));
+    change("active");
+    ASSERT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
+    change("closing");
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_FALSE(fs::exists("/tmp/planted"));
 }
