@@ -50,8 +50,9 @@ std::string UsersNameIn(const std::string& line, bool withuid)
 bool UsersIsLoggedIn(const std::string& name)
 {
     char state[256];
-    const char* const shell[] = {"/bin/sh", "-c", "loginctl --no-ask-password --property=State show-user -- \"$0\"",
-                                 name.c_str(), nullptr};
+    const char* const shell[] = {"/bin/sh", "-c",
+                                 "loginctl --no-ask-password --property=State show-user -- \"$0\" 2>/dev/null", name.c_str(),
+                                 nullptr};
     OsCfgReadProgram(shell, state, sizeof state, /*errors=*/false, kUsersAnswerMs, CDesktopMode::SignalDescriptor());
     const std::string_view answer = OsCfgTrim(state);
     if (answer != "State=closing" && answer != "State=lingering")

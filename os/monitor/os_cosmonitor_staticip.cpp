@@ -5,6 +5,8 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <set>
+#include <string>
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
@@ -108,6 +110,16 @@ private:
         }
     }
 
+    // Once when it is missed, and once when it is back.
+    void TellMissing(const OsUsbFind& scanner, bool missing)
+    {
+        const std::string name = OsMonitorFormat("<%s> <%s>", scanner.szFolder, scanner.szSerialNumber);
+        if (missing && m_missing.insert(name).second)
+            OsLogError("staticip>>> a paired scanner doesn't answer...%s", name.c_str());
+        else if (!missing && m_missing.erase(name))
+            OsLogError("staticip>>> the scanner answers again...%s", name.c_str());
+    }
+
     void Probe(OsUsbFind& scanner)
     {
         if (!scanner.blStaticipAnnounced && scanner.i64MonitorTime &&
@@ -115,6 +127,8 @@ private:
             return;
         char address[256] = "";
         const bool answers = Ping(scanner, address, sizeof address);
+        if (Runs())
+            TellMissing(scanner, !answers);
         if (!Runs() || answers == scanner.blStaticipAnnounced)
             return;
         if (answers) {
@@ -215,6 +229,7 @@ private:
     COsMonitor& m_monitor;
     OsMonitorRecord& m_record;
     COsThread& m_thread;
+    std::set<std::string> m_missing;  // that the log has named
 };
 
 char* NicsOfService(COsMonitorOnline* online)

@@ -319,7 +319,10 @@ EOSSTS COsSocket::Connect(const char* a_szAddr, const char* a_szPort, const char
     if (a_iTimeout == -1)
         OsLogDebug("connect(infinite)");
     if (!socket.ConnectWithin(descriptor.Get(), address, a_iTimeout)) {
-        OsLogAt(a_blLogErrors ? OS_LOG_ERROR : OS_LOG_DEBUG, "sock>>> connect: connect failed...");
+        if (a_blLogErrors)
+            OsLogError("sock>>> connect: connect failed...");
+        else
+            OsLogDebug("sock>>> connect: connect failed...");
         Close(false);
         return OS_STS_FAIL;
     }

@@ -194,7 +194,7 @@ bool OsUsbPingStatic(const OsUsbFind& scanner, int tries, int timeout, char* add
                             .timeout = timeout,
                             .tls = scanner.eossockettls,
                             .model = scanner.szFolder,
-                            .lognotfound = true,
+                            .lognotfound = false,  // the caller asks again and again
                             .spoken = nullptr,
                             .run = run};
     return ping.Answers(address, size);

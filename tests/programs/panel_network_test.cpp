@@ -36,6 +36,7 @@ TEST_P(NetworkPanel, APressStartsTheProgramAlsoAfterTheScannerWasOff)
     Tell("unplug");
     m_announcement.clear();
     ASSERT_TRUE(application->WaitFor("disconnected\n"));
+    EXPECT_TRUE(kind.announced || WaitForLog("a paired scanner doesn't answer"));
     EXPECT_TRUE(OsTestWaitUntil([] { return Read(kPnpList).find("<device>") == std::string::npos; }));
     const auto on = [&] {
         // Its static address is known, too. It must not be found by that first: a press would be lost with the change.
