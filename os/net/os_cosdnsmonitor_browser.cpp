@@ -234,7 +234,7 @@ std::vector<OsUsbFind> COsDnsMonitorImpl::ParseLineAvahi(const std::string& line
         Unsee(named.first, named.second);
         break;
     case '=':
-        // Of a host with both kinds of address it sometimes tells the other one.
+        // A host may have another kind of address only.
         if (fields.size() <= kBrowserText || !COsDnsResolver::IsDottedAddress(fields[kBrowserAddress].c_str()))
             return {};
         m_unresolved.erase(named);
