@@ -69,8 +69,9 @@ TEST(Constants, AreWrittenFromOlderFiles)
     const std::string constants = installation.Opt("/common/const/m1_const.ini");
     OsTestInstallation::Write(installation.Var("/m1/driver/const.ini"),
                               "Before=1\n[DsIdentity]\n Debug = 5 \n;Commented=1\nForceProbe=7\n");
-    OsTestInstallation::Write(installation.Var("/m1/driver/app/const.ini.txt"),
-                              "[Images]\r\nDevsave=true\r\n[Other]\r\nA=b");
+    const std::string everybodys = installation.Var("/m1/driver/app/const.ini.txt");
+    OsTestInstallation::Write(everybodys, "[Images]\r\nDevsave=true\r\n[Other]\r\nA=b\r\nForceLibcurl=his.so");
+    std::filesystem::permissions(everybodys, std::filesystem::perms(0666));
     OsTestInstallation::Write(installation.Var("/m1/driver/log.1/const.ini"), "[dsidentity]\nForceProbe=8\n");
 
     // Only models with an extension of the driver have such a file.
@@ -90,7 +91,7 @@ TEST(Constants, AreWrittenFromOlderFiles)
     EXPECT_NE(OsTestInstallation::Read(constants).find("ForceProbe=9"), std::string::npos);
     COsCfg::GenerateProtectedConstiniModeldir("m1", false, true, nullptr);
     EXPECT_FALSE(std::filesystem::exists(installation.Var("/m1/driver/const.ini")));
-    EXPECT_TRUE(std::filesystem::exists(installation.Var("/m1/driver/app/const.ini.txt")));
+    EXPECT_TRUE(std::filesystem::exists(everybodys));
 }
 
 TEST(Constants, FindsTheTwainManagerOfAnyModel)

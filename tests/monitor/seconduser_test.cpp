@@ -24,7 +24,11 @@ namespace {
 // Opens every file below the data folder as soon as it appears there, if mallory may write it, and keeps it open.
 class Holder {
 public:
-    Holder() : m_thread([this](const std::stop_token& stop) { Run(stop); }) {}
+    // Each new file changes names with one of the lent files at once.
+    explicit Holder(const std::vector<std::string>& lent = {})
+        : m_lent(lent), m_thread([this](const std::stop_token& stop) { Run(stop); })
+    {
+    }
 
     // Ends the watch, and writes into all of them. Tells which ones nobody else may write any more.
     std::vector<std::string> Spoil()
@@ -57,8 +61,12 @@ private:
             const ssize_t length = read(m_watch.Get(), events, sizeof events);
             for (ssize_t at = 0; at < length;) {
                 const auto* const event = reinterpret_cast<const inotify_event*>(events + at);
+                const std::string path = m_folders[event->wd] + "/" + event->name;
                 if (event->len)
-                    Open(m_folders[event->wd] + "/" + event->name);
+                    Open(path);
+                if (!m_lent.empty() && event->mask == IN_CREATE &&
+                    renameat2(AT_FDCWD, m_lent.back().c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0)
+                    m_lent.pop_back();
                 at += static_cast<ssize_t>(sizeof *event + event->len);
             }
         }
@@ -86,6 +94,7 @@ private:
                 m_files.emplace(status.st_ino, std::move(file));
     }
 
+    std::vector<std::string> m_lent;
     const OsDescriptor m_watch{inotify_init1(IN_CLOEXEC | IN_NONBLOCK)};
     std::map<int, std::string> m_folders;
     std::map<ino_t, OsDescriptor> m_files;
@@ -286,6 +295,27 @@ TEST_P(SecondUser, HoldsNothingThatOthersMapRunOrClose)
     }
     EXPECT_EQ(watcher->Wait(0), OsTestCommand::kStillRuns);
     EXPECT_EQ(service->Stop(SIGTERM), 0);
+}
+
+// Such as a buttons file with a PIN.
+TEST_P(SecondUser, OpensNoClosedFileByGivingItTheNameOfANewOne)
+{
+    std::vector<std::string> lent;
+    std::vector<OsDescriptor> files;
+    for (int number = 0; number < 200; ++number) {
+        lent.push_back("/var/pilvo/mine" + std::to_string(number));
+        m_box.Write(lent.back(), "precious", GetParam(), 0600);
+        files.emplace_back(open(lent.back().c_str(), O_RDONLY | O_CLOEXEC));
+    }
+    const Holder holder(lent);
+    const auto service = m_box.Start(GetParam(), {Box::kService, "-d"});
+    OsTestWaitUntil([&] { return !m_box.Find(Box::kService).empty() && std::filesystem::exists(Box::kOnline); }, 3000);
+    service->Stop(SIGTERM);
+    for (const OsDescriptor& file : files) {
+        struct stat status {};
+        fstat(file.Get(), &status);
+        EXPECT_EQ(status.st_mode & 077U, 0U) << std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.Get()));
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Against, SecondUser, testing::Values("anna", "root"), [](const auto& test) { return test.param; });
