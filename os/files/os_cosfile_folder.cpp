@@ -501,8 +501,12 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
         existing.st_ino == status.st_ino)
         return OS_STS_SUCCESS;
 
-    const mode_t mode = keeptimes ? status.st_mode & 0777 : 0666;
-    OsOpenedFile to = OsPathOpen(destination, O_WRONLY | O_CREAT | O_TRUNC, mode);
+    // What its owner has closed stays so in a copy: somebody may have given it the name of something that everybody reads.
+    const bool closed = from.shared && !(status.st_mode & 0077);
+    if (closed)
+        OsPathUnlink(destination);
+    const mode_t mode = closed ? 0600 : keeptimes ? status.st_mode & 0777 : 0666;
+    OsOpenedFile to = OsPathOpen(destination, O_WRONLY | O_CREAT | (closed ? O_EXCL : O_TRUNC), mode);
     if (!to) {
         const int error = errno;
         FolderLogCopyFailed(source, destination, error);
@@ -510,7 +514,10 @@ EOSSTS COsFile::Copy(const char* source, const char* destination, bool keeptimes
             return OS_STS_FILE_ACCESSDENIED;
         return error == ETXTBSY ? OS_STS_FILE_INUSE : OS_STS_FAIL;
     }
-    to.HandOver();
+    if (!closed)
+        to.HandOver();
+    else if (fchown(to.Get(), status.st_uid, status.st_gid) != 0)
+        errno = 0;  // only root can
     const bool regular = fstat(to.Get(), &existing) == 0 && S_ISREG(existing.st_mode);
     const bool copied = FolderCopyBytes(from.Get(), to.Get());
     if (copied && keeptimes)

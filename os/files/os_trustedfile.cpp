@@ -17,14 +17,13 @@
 
 namespace {
 
-constexpr mode_t kTrustedMode = 0644;
 constexpr size_t kTrustedBytes = 4 << 20;  // more than any of them needs
 constexpr char kTrustedButtons[] = ".buttons";
 constexpr char kTrustedEvents[] = ".events";
 
-OsDescriptor TrustedOpen(const char* path, int flags)
+OsDescriptor TrustedOpen(const char* path, int flags, mode_t mode = 0)
 {
-    return OsPathOpen(path, flags | O_NOFOLLOW | O_NONBLOCK, kTrustedMode, OS_PATHFLAG_UNSTAMPED).descriptor;
+    return OsPathOpen(path, flags | O_NOFOLLOW | O_NONBLOCK, mode, OS_PATHFLAG_UNSTAMPED).descriptor;
 }
 
 bool TrustedIsOwner(uid_t owner)
@@ -110,15 +109,18 @@ EOSSTS TrustedRefuse(const char* path, std::string& text)
     return OS_STS_FILE_NOTFOUND;
 }
 
-OsDescriptor TrustedOpenToWrite(const char* path)
+OsDescriptor TrustedOpenToWrite(const char* path, mode_t rights)
 {
-    if (OsDescriptor file = TrustedOpen(path, O_RDWR); file && TrustedIs(file))
-        return file;
-    if (!OsCfgEndsWith(path, kTrustedEvents) && TrustedIs(TrustedOpen(path, O_RDONLY)))
+    struct stat status;
+    OsDescriptor former = TrustedOpen(path, O_RDWR);
+    if (former && TrustedIs(former) && fstat(former.Get(), &status) == 0 && !(status.st_mode & 0077 & ~rights))
+        return former;
+    if (!former && !OsCfgEndsWith(path, kTrustedEvents) && TrustedIs(TrustedOpen(path, O_RDONLY)))
         return {};  // buttons that the administrator has bound
     OsPathUnlink(path);
-    OsDescriptor file = TrustedOpen(path, O_RDWR | O_CREAT | O_EXCL);
-    if (file && fchmod(file.Get(), kTrustedMode) == 0)
+    const mode_t mode = 0600 | rights;
+    OsDescriptor file = TrustedOpen(path, O_RDWR | O_CREAT | O_EXCL, mode);
+    if (file && fchmod(file.Get(), mode) == 0)
         OsGiveToUser(file.Get());
     return file;
 }
@@ -137,7 +139,7 @@ bool OsIsProgramNamingFile(std::string_view path)
     return OsCfgEndsWith(path, kTrustedButtons) || OsCfgEndsWith(path, kTrustedEvents);
 }
 
-EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
+EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout, mode_t* rights)
 {
     text.clear();
     const OsDescriptor file = TrustedOpen(path, O_RDONLY);
@@ -160,12 +162,16 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout)
     // It may have got the stamp, and more text, since the first look.
     if (!TrustedIs(file) || (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text)))
         return TrustedRefuse(path, text);
+    struct stat status {};
+    fstat(file.Get(), &status);
+    if (rights)
+        *rights = status.st_mode & 0077;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, int locktimeout)
+EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, int locktimeout, mode_t rights)
 {
-    const OsDescriptor file = TrustedOpenToWrite(path);
+    const OsDescriptor file = TrustedOpenToWrite(path, rights);
     if (!file) {
         OsLogError("Open failed...<%s>", path);
         return OS_STS_FAIL;

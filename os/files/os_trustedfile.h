@@ -18,9 +18,9 @@ bool OsIsProgramNamingFile(std::string_view path);
 
 // OS_STS_FILE_NOTFOUND for a missing file and, with a line in the log, for one that isn't trusted. Neither is a buttons file
 // whose root isn't <ocpbuttons>: it may be a renamed events file, whose text a peer wrote. A negative time-out
-// reads without the lock.
-EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout);
+// reads without the lock. The rights are those of everybody but its owner.
+EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout, mode_t* rights = nullptr);
 
 // Writes in place. A file that isn't trusted is deleted first, because somebody may still hold it open; so is an events file
 // that we can't write. COsFile::WriteFile does this by itself for such names.
-EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, int locktimeout);
+EOSSTS OsWriteTrustedFile(const char* path, std::string_view text, bool flush, int locktimeout, mode_t rights = 0044);

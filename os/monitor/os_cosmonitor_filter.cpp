@@ -39,14 +39,15 @@ void DeleteTree(const std::string& folder)
         COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, /*recursive=*/true);
 }
 
-// The copy will be ours: what it says must be trusted before.
+// The copy will be ours: what it says must be trusted before. Who closed his buttons for their PIN keeps them closed.
 EOSSTS CopyIfTrusted(const std::string& source, const std::string& target)
 {
     std::string text;
-    const EOSSTS read = OsReadTrustedFile(source.c_str(), text, kFilterReadMs);
+    mode_t rights = 0;
+    const EOSSTS read = OsReadTrustedFile(source.c_str(), text, kFilterReadMs, &rights);
     if (read != OS_STS_SUCCESS)
         return read == OS_STS_FILE_NOTFOUND ? OS_STS_SUCCESS : read;
-    return OsWriteTrustedFile(target.c_str(), text, /*flush=*/false, kFilterReadMs);
+    return OsWriteTrustedFile(target.c_str(), text, /*flush=*/false, kFilterReadMs, rights);
 }
 
 // A plain copy of a buttons file could be written by everybody, and would start nothing.

@@ -246,6 +246,10 @@ TEST_F(SharedPath, OpensNoClosedFileToOthersByItsName)
     COsFile::SetFileAccess(path.c_str(), OS_FILEACCESS_READ);
     COsFile::SetAccessWorld(path.c_str());
     EXPECT_EQ(Mode(path) & 077U, 0U);
+    const std::string copy = Var("/data/copy");
+    OsTestInstallation::Write(copy, "everybody's");
+    EXPECT_EQ(COsFile::Copy(path.c_str(), copy.c_str()), OS_STS_SUCCESS);
+    EXPECT_EQ(Mode(copy) & 077U, 0U);
 }
 
 // As whoever isn't root; there the system takes the mark of a mapped file away when it belongs to a foreign group.

@@ -116,7 +116,7 @@ TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer
     box.Write("/opt/pilvo/common/const.ini", "UseUsersFolder=yes\n", Box::kRoot);
     ASSERT_EQ(box.Run(Box::kUser, {"mkdir", "-p", own}), 0);
     box.BindButtons({{1, "/bin/true", {}, "Mine"}});
-    box.Write(own + "zor_pilvo.buttons", box.Read(Box::kButtons));
+    box.Write(own + "zor_pilvo.buttons", box.Read(Box::kButtons), Box::kUser, 0600);
     box.Write(own + "zor_other.buttons", box.Read(Box::kButtons), Box::kUser, 0666);
     box.Write(own + "pcid.txt", pcid);
     std::filesystem::remove(Box::kButtons);
@@ -126,6 +126,7 @@ TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer
     EXPECT_TRUE(box.WaitForRegistration("Mine"));
     EXPECT_EQ(box.Read(own + "pcid.txt"), pcid);
     EXPECT_FALSE(std::filesystem::exists(own + "zor_pilvo.buttons"));
+    EXPECT_EQ(std::filesystem::status(Box::kButtons).permissions(), std::filesystem::perms(0600));
     EXPECT_FALSE(std::filesystem::exists(Box::kFilters + "zor_other.buttons"));  // everybody could have written it
     EXPECT_TRUE(std::filesystem::exists(own + "zor_other.buttons"));
 }

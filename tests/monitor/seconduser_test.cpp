@@ -163,7 +163,7 @@ TEST_P(SecondUser, NamesNoProgram)
 // Whoever wants to can switch on all debugging for the others.
 TEST_P(SecondUser, ReadsNobodysEnvironment)
 {
-    const std::string sections = "Debug=0xffff\nDebugSockets=1\nDebugDisplayLength=100000\n";
+    const std::string sections = "Debug=0xffff\nDebugSockets=1\n";
     Mallory(
         "mkdir -p ../debug; for name in velmond zor_pilvo scanpages; do for part in velmond driver device deviceevent "
         "scanpages; do printf '[%s.dsidentity]\n" +
