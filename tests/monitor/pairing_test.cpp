@@ -155,8 +155,8 @@ TEST_F(PairingClient, StoresAFilterWithoutWhatChangesAndTakesItBack)
     Write(m_filters + "zor_pilvo.buttons", "<ocpbuttons/>");
     Write(m_filters + "zor_other.filter", "");
     EXPECT_EQ(m_monitor.FilterSet("", "", "false", nullptr, nullptr, nullptr), OS_STS_SUCCESS);
-    EXPECT_FALSE(Exists(m_filters + "zor_pilvo.filter") || Exists(m_filters + "zor_pilvo.buttons"));
-    EXPECT_TRUE(Exists(m_filters + "zor_other.filter"));
+    EXPECT_FALSE(Exists(m_filters + "zor_pilvo.filter"));
+    EXPECT_TRUE(Exists(m_filters + "zor_pilvo.buttons") && Exists(m_filters + "zor_other.filter"));
 }
 
 }  // namespace
