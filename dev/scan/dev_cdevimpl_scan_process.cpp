@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "db/core/db_cfg.h"
+#include "dev/dev_leaving.h"
 #include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cdevimpl_scan.h"
 #include "dev/scan/dev_cdevworker.h"
@@ -189,6 +190,7 @@ EDEVSTS CDevImpl::ProcessImageInit()
 {
     if (!DevScanUsesZiriv(*this))
         return DEV_STS_SUCCESS;
+    const DevSettingUp settingup;
     const EDEVSTS status = UseZiriv(DEV_ZIRIV_ACTIVE, m_pod->firmwarecurrent)->ScanBegin(m_pod->scan.imagecachesize);
     if (status != DEV_STS_SUCCESS)
         OsLogError("ZirivScanBegin failed...%d", status);

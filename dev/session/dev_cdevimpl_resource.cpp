@@ -66,6 +66,7 @@ EDEVSTS CDevImpl::ResourceBegin(bool keeplocked)
         OsLogError("ResourceBegin(devman) failed...%d", status);
         return status;
     }
+    const DevSettingUp settingup;
     if (const EDEVSTS status = ZirivRestart()) {
         m_pod->devdevice->ResourceEnd();
         return status;

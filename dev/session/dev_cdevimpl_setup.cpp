@@ -6,6 +6,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
 #include "dev/dev_cdevimpl.h"
+#include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/core/os_habits.h"
@@ -91,6 +92,7 @@ EDEVSTS CDevImpl::SetAttributes(bool settingsonly, bool flatbed)
         OsLogError("Device offline...");
         return DEV_STS_DISCONNECTED;
     }
+    const DevSettingUp settingup;
     if (const EDEVSTS status = settingsonly ? DEV_STS_SUCCESS : ZirivRestart())
         return status;
     if (!DecideFlatbedState())
