@@ -68,9 +68,8 @@ bool PackageReadHeader(std::string_view text, CDbProfileItem& item)
     constexpr std::string_view kRoot = "<profile>";
     DbProfileText profile;
     COsXml xml;
-    return memmem(text.data(), std::min<size_t>(text.size(), 64), kRoot.data(), kRoot.size()) &&
-           profile.Take(text) == OS_STS_SUCCESS && profile.ParseHeader(xml) == OS_STS_SUCCESS &&
-           item.LoadHeader(&xml) == OS_STS_SUCCESS;
+    return text.substr(0, 64).find(kRoot) != text.npos && profile.Take(text) == OS_STS_SUCCESS &&
+           profile.ParseHeader(xml) == OS_STS_SUCCESS && item.LoadHeader(&xml) == OS_STS_SUCCESS;
 }
 
 bool PackageIsReadonlyProfile(std::string_view text)
