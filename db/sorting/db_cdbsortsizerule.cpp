@@ -131,6 +131,8 @@ EOSSTS CDbSortSizeRule::SetSortSizeLength2(const char* text)
         return OS_STS_FAIL;
     SetTrayLimits(m_length2);  // in a mode that doesn't use it no other rule limits it: a stored rule reads back as it was
     UpdateMinMax();
+    if (IsBetween())  // the rule that limited the first length may have gone
+        m_length1.SetCurrent(GetSortSizeLength1(), /*clamp=*/true);
     SetLength2(*length);
     return OS_STS_SUCCESS;
 }

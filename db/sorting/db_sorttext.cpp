@@ -21,6 +21,19 @@ std::string& SortStartTag(std::string& out, int depth, std::string_view name)
     return out.append(static_cast<size_t>(depth), '\t').append("<").append(name).append(">");
 }
 
+// Where an element begins, and whether its start tag is all of it.
+struct SortStart {
+    size_t at;
+    bool isempty;
+};
+
+SortStart SortFindStart(std::string_view text, const std::string& name)
+{
+    const size_t full = DbSortFind(text, "<" + name + ">");
+    const size_t empty = DbSortFind(text.substr(0, full), "<" + name + "/>");
+    return empty == text.npos ? SortStart{full, false} : SortStart{empty, true};
+}
+
 }  // namespace
 
 size_t DbSortFind(std::string_view text, std::string_view tag, size_t from)
@@ -35,13 +48,13 @@ size_t DbSortFind(std::string_view text, std::string_view tag, size_t from)
 
 bool DbSortHolds(std::string_view text, const std::string& name)
 {
-    return DbSortFind(text, "<" + name + ">") != text.npos;
+    return SortFindStart(text, name).at != text.npos;
 }
 
 std::string_view DbSortBlock(std::string_view text, const std::string& name)
 {
-    const std::string close = "</" + name + ">";
-    const size_t begin = DbSortFind(text, "<" + name + ">");
+    const auto [begin, isempty] = SortFindStart(text, name);
+    const std::string close = isempty ? "<" + name + "/>" : "</" + name + ">";
     const size_t end = DbSortFind(text, close, begin);
     return end == text.npos ? "" : text.substr(begin, end + close.size() - begin);
 }
@@ -51,6 +64,8 @@ std::optional<std::string_view> DbSortContent(std::string_view text, const std::
     text = DbSortBlock(text, name);
     if (text.empty())
         return std::nullopt;
+    if (text.ends_with("/>"))
+        return "";
     text = text.substr(0, text.rfind('<')).substr(text.find('>') + 1);
     if (text.starts_with(kSortCdataStart) && text.ends_with(kSortCdataEnd))
         return text.substr(0, text.size() - kSortCdataEnd.size()).substr(kSortCdataStart.size());

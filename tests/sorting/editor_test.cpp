@@ -212,6 +212,12 @@ TEST_F(SortEditor, FirstOtherSizeRuleLimitsTheLengths)
     }
     Send("set", EditorSizes({"length1=4000", "lengthmode=greaterthan length1=9000", "lengthmode=between length1=5000"}));
     EXPECT_EQ(Send("settingchanged", EditorSize("0", "length1=12000")), "#0 length1=9000");
+
+    // The rule that a deleted one hid limits from now on.
+    Send("set", EditorSizes({"length1=4000", "lengthmode=greaterthan length1=12000",
+                             "lengthmode=between length1=13000 length2=15000"}));
+    Send("delete", EditorSize("0"));
+    EXPECT_EQ(Send("settingchanged", EditorSize("1", "length2=14000")), "#1 length1=12000 length2=12000");
 }
 
 TEST_F(SortEditor, RefusedRulesLeaveAnOpenEdit)
@@ -243,6 +249,26 @@ TEST_F(SortEditor, RuleIsEditedWithinTheEditOfItsGroup)
         EXPECT_EQ(Send(edit + "end", kEditorCancel + OsTestSortGroup(group)), "");
         EXPECT_EQ(Rules(), before) << edit;
     }
+}
+
+TEST_F(SortEditor, EmptyRuleIsOne)
+{
+    Send("set", OsTestBarcodeRules(2, 2));
+    const auto count = [this](const std::string& element) {
+        const std::string rules = Rules();
+        int found = 0;
+        for (size_t at = 0; (at = rules.find("<" + element + ">", at)) != rules.npos; ++at)
+            ++found;
+        return found;
+    };
+    const std::string request = OsTestSortGroup("0", "<sortbarcoderule/>");
+    EXPECT_THAT(Send("addbegin", request), testing::HasSubstr("type=any1d"));
+    Send("addend", request);
+    EXPECT_EQ(count("sortbarcoderulegroup"), 2);
+    EXPECT_EQ(count("sortbarcoderule"), 5);
+    Send("delete", request);
+    EXPECT_EQ(count("sortbarcoderulegroup"), 2);
+    EXPECT_EQ(count("sortbarcoderule"), 4);
 }
 
 TEST_F(SortEditor, ChangeWithAnEmptyIdStaysWithItsRule)
