@@ -45,6 +45,12 @@ void DrvMarkItems(CDatabase* database, CDbDatum* datum, const std::vector<int>& 
         database->NotifySet(DB_NOTIFY_PROFILES, datum);
 }
 
+EDEVSTS DrvEndCalibration(CDev* dev)
+{
+    const EDEVSTS status = dev->CalibrateEnd();
+    return status != DEV_STS_SUCCESS ? status : dev->GetCalibrateStatus();
+}
+
 EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content)
 {
     const std::vector<DrvElement> file = DrvElements(DrvContent(DrvElements(content), "datafile"));

@@ -20,6 +20,9 @@ std::optional<int> DrvChooseItems(CDatabase* database, CDbDatum* datum, const st
 // Of a selection list the database compares only the first value with the profile: has it know of the others.
 void DrvMarkItems(CDatabase* database, CDbDatum* datum, const std::vector<int>& former);
 
+// How the calibration went that ends now.
+EDEVSTS DrvEndCalibration(CDev* dev);
+
 // The content names the file in its "datafile".
 EDEVSTS DrvDownloadBegin(CDev* dev, const std::string& content);
 

@@ -32,8 +32,7 @@ EDEVSTS DrvCalibrateEnd(CDev* dev, const std::string&)
     constexpr int kLookMs = 50;
     while (dev->IsCalibrating())
         COsTime::Sleep(kLookMs, OS_UNIT, __LINE__);
-    const EDEVSTS status = dev->CalibrateEnd();
-    return status != DEV_STS_SUCCESS ? status : dev->GetCalibrateStatus();
+    return DrvEndCalibration(dev);
 }
 
 EDEVSTS DrvClearLog(CDev* dev, const std::string& content)

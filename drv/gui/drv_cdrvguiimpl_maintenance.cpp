@@ -94,7 +94,7 @@ int CDrvGuiImpl::DispatcherCalibrateEnd(COsXml*, long long reply)
     if (IsScanning())
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     m_calibrating = false;
-    const EDEVSTS status = m_dev->CalibrateEnd();
+    const EDEVSTS status = DrvEndCalibration(m_dev);
     const DrvInterfaceScope lock(this, "DispatcherCalibrateEnd");
     const int type = m_database->GetCurrentLongFromId(DB_ID_CALIBRATIONTYPE);
     return Answer(reply, MaintenanceStatus(status), [&] {

@@ -2,6 +2,7 @@
 // The reports from which the settings program learns values, allowed values and access. Only what it registered, and only
 // of the machine and of the image that it shows.
 
+#include <algorithm>
 #include <utility>
 
 #include "db/core/db_cdbdatum.h"
@@ -407,10 +408,18 @@ void CDrvGuiImpl::SendEmptyImage()
 // What the front end changed. The marks stay: its own reply reads them afterwards.
 void CDrvGuiImpl::SendChangedValues()
 {
-    if (!m_connected || IsOver() || Reported(DB_NOTIFY_VALUE, m_database->NotifyGetFirst(DB_NOTIFY_VALUE)).empty())
+    if (!m_connected || IsOver())
+        return;
+    const std::vector<CDbDatum*> changed = Reported(DB_NOTIFY_VALUE, m_database->NotifyGetFirst(DB_NOTIFY_VALUE));
+    if (changed.empty())
         return;
     TaskBegin(0);
-    CmdReportValues(DRV_REPORT_CHANGED, m_database->NotifyGetFirst(DB_NOTIFY_VALUE));
+    if (std::ranges::any_of(changed, [](const CDbDatum* datum) { return datum->GetId() == DB_ID_WINDOWBIN; })) {
+        CmdReportContainers(DRV_REPORT_DIFFERENT, nullptr);  // the window shows another image now
+        ReportAllValuesAndAccesses();
+    } else {
+        CmdReportValues(DRV_REPORT_CHANGED, m_database->NotifyGetFirst(DB_NOTIFY_VALUE));
+    }
     TaskEnd();
     SendToGui();
 }
