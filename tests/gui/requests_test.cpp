@@ -350,7 +350,15 @@ TEST_F(Requests, CancelGoesBackToTheSameStampGraphic)
         OsTestInstallation::Write(file, std::string("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1", 24));
         return window.Ask(Tag("stampgraphicadd", Tag("stampgraphicfilename", file)));
     };
+    const std::string early = Element(add("early.png"), "reportenum");
+    EXPECT_THAT(early, HasSubstr("/early.png</value>")) << "while none is stamped";
+    const size_t end = early.find("</value>", early.find("/early.png"));
+    const size_t begin = early.rfind('>', end) + 1;
+    const std::string path = early.substr(begin, end - begin);
     ASSERT_EQ(Change("stampgraphic", "on"), "success");
+    EXPECT_EQ(Change("stampgraphicfilename", path), "success");
+    window.Ask(Tag("stampgraphicdelete", Tag("stampgraphicfilename", path)));
+    EXPECT_THAT(window.Value("stampgraphicfilename"), Not(testing::AnyOf(path, "")));
     EXPECT_EQ(Element(add("a]]>b.png"), "status"), "fail");
     const std::string offered = Element(add("paid.png"), "reportenum");
     EXPECT_THAT(offered, HasSubstr("/paid.png</value>"));
@@ -369,7 +377,7 @@ TEST_F(Requests, CancelGoesBackToTheSameStampGraphic)
 
 TEST_F(Requests, ShowsACalibrationAndAdmitsARefusal)
 {
-    Show("answer calibratebegin busy 1\ntakes calibraterun 1000\n");
+    Show("answer calibratebegin busy 1\ntakes calibraterun 1000\nanswer calibraterun paperjam 1 1\n");
     EXPECT_EQ(window.Status("calibratebegin"), "fail");
     ASSERT_EQ(Change("calibrationtype", "magnification"), "success");
     EXPECT_EQ(window.Status("calibratebegin"), "success");
@@ -378,6 +386,9 @@ TEST_F(Requests, ShowsACalibrationAndAdmitsARefusal)
     window.Await("<dialogtype>calibrate</dialogtype><message>17</message>");
     EXPECT_THAT(window.Ask(Tag("calibrateend")), HasSubstr("<id>magnificationfrontx</id>"));
     EXPECT_THAT(module.Tasks(), Contains("calibraterun"));
+
+    window.Status("calibratebegin");
+    EXPECT_EQ(window.Status("calibrateend"), "fail");
 }
 
 TEST_F(Requests, EndsTheServicesThatWereLeftOpen)

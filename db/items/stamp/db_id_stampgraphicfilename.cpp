@@ -10,16 +10,13 @@ EDBSTS CSTAMPGRAPHICFILENAME::FixDefault()
     return GetAccess() != DB_ACCESS_UNDEFINED ? DbItems()->GetDbStamps()->BuildListFromFolderContents(this) : DB_STS_SUCCESS;
 }
 
-// Choosing a graphic is the moment to look whether files came or went.
+// Choosing a graphic is the moment to look whether files came or went, also while none is stamped.
 EDBSTS CSTAMPGRAPHICFILENAME::FixCurrent()
 {
     constexpr int kFixedRecords = 2;
     if (DbWasModified({DB_ID_STAMPGRAPHICFILENAME}) &&
-        DbItems()->GetDbStamps()->CountFolderContents() != GetLookup()->enumcount - kFixedRecords) {
-        FixAccess();
-        if (GetAccess() == DB_ACCESS_READWRITE)
-            FixDefault();
-    }
+        DbItems()->GetDbStamps()->CountFolderContents() != GetLookup()->enumcount - kFixedRecords)
+        DbItems()->GetDbStamps()->BuildListFromFolderContents(this);
     return DbStampAccessAfterChange(this, DB_ID_STAMPGRAPHIC);
 }
 
