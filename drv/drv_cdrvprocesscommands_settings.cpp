@@ -78,11 +78,18 @@ void CDrvProcessCommands::ReportValue(CDbDatum* datum)
     reply->AddArgument("access", database->GetAccessTag(datum->GetAccess()));
 
     if (kind == DB_CONTAINERTYPE_ENUM) {
-        const DbLookup2Enum* const current = database->LookupDbEnum(lookup, number());
-        reply->AddArgumentCheck("valuecurrent", current ? current->lexicon : "");
+        // Of some settings several values are chosen: then these are its current items, and all that can be are the default
+        // ones.
+        const bool selection = database->EnumIsSelectionList(datum);
+        for (const int value : selection ? DrvCurrentItems(database, datum) : std::vector<int>{number()}) {
+            const DbLookup2Enum* const current = database->LookupDbEnum(lookup, value);
+            reply->AddArgumentCheck("valuecurrent", current ? current->lexicon : "");
+        }
         reply->StartCommand("enumitemlist", 2);
-        for (int i = 0, count = database->EnumGetCurrentItemCount(datum); i < count; ++i) {
-            const DbLookup2Enum* const entry = database->LookupDbEnum(lookup, database->EnumGetCurrentItem(datum, i));
+        const int count = selection ? database->EnumGetDefaultItemCount(datum) : database->EnumGetCurrentItemCount(datum);
+        for (int i = 0; i < count; ++i) {
+            const DbLookup2Enum* const entry = database->LookupDbEnum(
+                lookup, selection ? database->EnumGetDefaultItem(datum, i) : database->EnumGetCurrentItem(datum, i));
             if (!entry)
                 continue;
             reply->StartCommand("enumitem", 3);

@@ -127,17 +127,22 @@ TEST_F(Session, ChoosesAmongSeveralValues)
         << told;
     EXPECT_EQ(Status("scanend"), "success");
 
+    const std::string types = Element(Send("get", "<id>barcodetype</id>"), "reportenum");
+    EXPECT_THAT(types,
+                testing::HasSubstr("<valuecurrent>code3of9</valuecurrent>\n\t\t<valuecurrent>code128</valuecurrent>"));
+    EXPECT_THAT(types, testing::HasSubstr("<value>qrcode</value>")) << "could be chosen";
+
     // Choosing the profile again takes a change back, also one behind the first value.
     EXPECT_EQ(Status("create", "<id>profile</id><text>Mine</text>"), "success");
-    const std::string chosen = Element(Send("get", "<id>barcodetype</id>"), "enumitemlist");
+    const std::string chosen = Element(Send("get", "<id>barcodetype</id>"), "reportenum");
     for (const char* const change : {"set", "reset"}) {
         EXPECT_EQ(Status(change, "<id>barcodetype</id><value>code3of9</value>"), "success");
-        EXPECT_NE(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen);
+        EXPECT_NE(Element(Send("get", "<id>barcodetype</id>"), "reportenum"), chosen);
         module.Tasks();
         EXPECT_EQ(Set("profile", "Mine"), "success");
         EXPECT_THAT(module.Tasks(), testing::ElementsAre("resourcelock", "resourceunlock"))
             << "asks the scanner for nothing";
-        EXPECT_EQ(Element(Send("get", "<id>barcodetype</id>"), "enumitemlist"), chosen) << change;
+        EXPECT_EQ(Element(Send("get", "<id>barcodetype</id>"), "reportenum"), chosen) << change;
     }
 }
 
