@@ -25,6 +25,8 @@ struct DbSimulate;
 struct DbSnapshot;
 
 class CDatabase {
+    friend class DbCounting;
+
 public:
     // interfaceopen: the text of the task that opened the session, or null.
     explicit CDatabase(const char* interfaceopen);
@@ -169,6 +171,8 @@ public:
     EDBSTS FixDefaultReset(CDbDatum* datum);
     DbSnapshot Keep();  // all settings, with the profile and the sorting rules
     void PutBack(const DbSnapshot& kept);
+    // The profile is what it was then, whatever values have come since: they count as changes of it.
+    void PutBackProfile(const DbSnapshot& kept);
     void SetDbState(EDBSTATE state);
     void ClearDbState(EDBSTATE state);
     int TestDbState(EDBSTATE state);

@@ -45,6 +45,8 @@ void FixDefaultOf(CDbDatum* datum)
         OsLogSerious("Unrecognized container type...");
         return;
     }
+    if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM)
+        static_cast<CDbEnum*>(datum)->LimitToApplication();
     if (datum->GetDataType() == DB_DATATYPE_LONG)
         datum->SetProfileLong(datum->GetCurrentLong());
     else

@@ -111,7 +111,8 @@ void KeptCompareWithProfile(CDatabase* database)
             return;
         const bool differs = datum->GetDataType() == DB_DATATYPE_STRING
                                  ? strcmp(datum->GetCurrentStringNoCallback(), datum->GetProfilesString()) != 0
-                                 : datum->GetCurrentLongNoCallback() != datum->GetProfileLong();
+                                 : datum->GetCurrentLongNoCallback() != datum->GetProfileLong() &&
+                                       !database->EnumIsSelectionList(datum);  // of these all that is chosen counts
         if (differs)
             database->NotifySet(DB_NOTIFY_PROFILES, datum);
         else
@@ -144,6 +145,17 @@ DbSnapshot CDatabase::Keep()
     kept.copyimages = m_state->copyimages;
     kept.flatbed = CDbDatum::ms_pdatumcommon->flatbed;
     return kept;
+}
+
+void CDatabase::PutBackProfile(const DbSnapshot& kept)
+{
+    const DbSnapshot now = Keep();
+    KeptPutBackSettings(this, kept, /*withprofile=*/true);
+    KeptPutBackSettings(this, now, /*withprofile=*/false);
+    kept.sorting(/*withprofile=*/true);
+    now.sorting(/*withprofile=*/false);
+    m_state->notify->ResetAll(DB_NOTIFY_PROFILES);
+    KeptCompareWithProfile(this);
 }
 
 void CDatabase::PutBack(const DbSnapshot& kept)

@@ -8,6 +8,7 @@
 #include "db/core/db_cdbframe.h"
 #include "db/core/db_cdblookup.h"
 #include "db/core/db_cdbstamps.h"
+#include "db/core/db_counting.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_habits.h"
@@ -276,6 +277,28 @@ void CDatabase::CompareProfileContainer(CDbDatum* datum)
         if (chosen->GetCurrentItem(i) != profile->GetCurrentItem(i))
             return NotifySet(DB_NOTIFY_PROFILES, datum);
     NotifyReset(DB_NOTIFY_PROFILES, datum);
+}
+
+DbCounting::DbCounting(CDatabase* database) : m_database(database)
+{
+    for (CDbDatum* datum = database->NotifyGetFirst(DB_NOTIFY_PROFILES); datum;
+         datum = database->NotifyGetNext(DB_NOTIFY_PROFILES, datum))
+        m_modified.insert(datum);
+}
+
+DbCounting::~DbCounting()
+{
+    for (CDbDatum* datum = m_database->NotifyGetFirst(DB_NOTIFY_PROFILES); datum;
+         datum = m_database->NotifyGetNext(DB_NOTIFY_PROFILES, datum)) {
+        if (m_modified.contains(datum))
+            continue;
+        if (datum->GetDataType() == DB_DATATYPE_STRING)
+            datum->UpdateProfilesString();
+        else
+            datum->SetProfileLong(datum->GetCurrentLongNoCallback());
+        m_database->NotifyReset(DB_NOTIFY_PROFILES, datum);
+        m_database->m_state->profiles->NoteCounted();
+    }
 }
 
 // Document sorting

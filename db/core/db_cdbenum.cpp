@@ -267,41 +267,43 @@ EDBSTS CDbEnum::FixCurrent()
     return DB_STS_SUCCESS;
 }
 
-// What the application that opened the session asked for: only these values, or all but these.
 EDBSTS CDbEnum::FixDefault()
 {
-    const DbLookup2* const lookup = GetLookup();
-    if (!lookup || !lookup->driverlexicon || !lookup->driverlexicon[0])
-        return CDbDatum::FixDefault();
+    return CDbDatum::FixDefault();
+}
 
+void CDbEnum::LimitToApplication()
+{
+    const DbLookup2* const lookup = GetLookup();
+    if (GetAccess() == DB_ACCESS_UNDEFINED || !lookup || !lookup->driverlexicon || !lookup->driverlexicon[0])
+        return;
     CDatabase* const database = ms_pdatumcommon->database;
     const std::string values = std::string("app_") + lookup->driverlexicon;
     const std::string action = values + "_action";
-    const auto each = [&](auto use) {
-        for (const char* text = database->ConfigEnumGetFirst(values.c_str(), DB_CONFIGTARGET_MODEL); text;
-             text = database->ConfigEnumGetNext(values.c_str(), text, DB_CONFIGTARGET_MODEL))
-            if (const DbLookup2Enum* const entry = database->LookupLexiconEnum(lookup, text))
-                use(entry->value);
-    };
-    if (database->ConfigEnumExists(action.c_str(), "constrain", DB_CONFIGTARGET_MODEL)) {
-        DeleteAllDefaultItems();
-        each([&](int value) {
-            if (HasCurrentItem(value))
-                AddDefaultItem(value);
-        });
-        if (m_default.count == 0)
-            m_default.Assign(m_current);
-    } else if (database->ConfigEnumExists(action.c_str(), "remove", DB_CONFIGTARGET_MODEL)) {
-        each([&](int value) { DeleteDefaultItem(value); });
-    } else {
-        return CDbDatum::FixDefault();
-    }
+    const bool only = database->ConfigEnumExists(action.c_str(), "constrain", DB_CONFIGTARGET_MODEL);
+    if (!only && !database->ConfigEnumExists(action.c_str(), "remove", DB_CONFIGTARGET_MODEL))
+        return;  // only these values, or all but these
 
-    CDbDatum* const base = Base();
-    if (base && !HasDefaultItem(base->GetOwnDefaultLong()))
-        base->SetOwnDefaultLong(GetDefaultItem(0));
-    FixDefaultReset();
-    return CDbDatum::FixDefault();
+    const auto isleft = [&](int value) {
+        const DbLookup2Enum* const entry = database->LookupDbEnum(lookup, value);
+        return entry && database->ConfigEnumExists(values.c_str(), entry->lexicon, DB_CONFIGTARGET_MODEL) == only;
+    };
+    if (std::none_of(m_default.items, m_default.items + m_default.count, isleft))
+        return;
+    for (List* const list : {&m_default, &m_current})
+        list->count =
+            static_cast<int32_t>(std::stable_partition(list->items, list->items + list->count, isleft) - list->items);
+    if (m_current.count == 0)
+        m_current.Assign(m_default);
+    m_limited = true;
+    if (!HasDefaultItem(GetOwnDefaultLong())) {
+        SetOwnDefaultLong(GetDefaultItem(0));
+        NoteOverruled();
+    }
+    if (!HasCurrentItem(GetCurrentLongNoCallback()))
+        CopyCurrentLong(HasCurrentItem(GetOwnDefaultLong()) ? GetOwnDefaultLong() : GetCurrentItem(0));
+    if (m_profilecontainer)
+        m_profilecontainer->m_current.Assign(m_current);
 }
 
 void CDbEnum::MakeXml(long value, EDBDEVICEDATA mask)

@@ -40,6 +40,12 @@ public:
     void SetSelectionList(bool selection);
     CDbEnum* GetProfileContainer() const { return m_profilecontainer; }
     CDbEnum* NewProfileContainer();
+    // Leaves what the application that opened the session wants its users to see; all when nothing would be left.
+    void LimitToApplication();
+    bool IsLimited() const { return m_limited; }
+    // A profile, or the model's default, wanted a value that these limits leave out.
+    bool WasOverruled() const { return m_overruled; }
+    void NoteOverruled() { m_overruled = m_limited; }
     int MatchAcrossBins();  // whether the four side bins offer the same choice
 
 private:
@@ -69,4 +75,6 @@ private:
     int32_t* m_saved = nullptr;  // the default list when the setting became a selection list
     CDbEnum* m_profilecontainer = nullptr;
     bool m_selection = false;
+    bool m_limited = false;
+    bool m_overruled = false;
 };

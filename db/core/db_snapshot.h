@@ -62,6 +62,8 @@ public:
             std::atomic_ref(value).store(kept, std::memory_order_relaxed);
     }
 
+    void SetWanted(bool wanted) { m_wanted = wanted; }  // else what follows stays as it is
+
     // Reserve makes room for a count of items, or answers false.
     template <class Reserve>
     void List(int32_t& count, int32_t*& items, Reserve reserve, Part part = Own)
@@ -83,9 +85,10 @@ public:
     void Text(char* text, Part part = Own);  // into the buffer that it came from
 
 private:
-    bool IsWanted(Part part) const { return part == Own || m_withprofile; }
+    bool IsWanted(Part part) const { return m_wanted && (part == Own || m_withprofile); }
 
     std::vector<int32_t>* m_target = nullptr;
     const int32_t* m_source = nullptr;
     bool m_withprofile = true;
+    bool m_wanted = true;
 };

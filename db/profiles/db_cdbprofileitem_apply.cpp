@@ -213,6 +213,7 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
     }
     if (m_database->EnumHasCurrentItem(datum, entry->value))
         return DbStore(datum, entry->value);
+    static_cast<CDbEnum*>(datum->Base())->NoteOverruled();
 
     switch (id) {
     case DB_ID_MULTIFEEDRESPONSE:

@@ -254,31 +254,32 @@ void CDbProfileItem::SetProfileContainer()
     });
 }
 
+bool DbIsReset(const CDbDatum* datum, bool all)
+{
+    if (!all && !DbCfgNumber(DB_CFGTAG_FORCEPROFILERESETALL) &&
+        std::find(std::begin(kKeptValues), std::end(kKeptValues), datum->GetId()) != std::end(kKeptValues))
+        return false;
+    if (!DbIsProfileAccess(datum->GetAccess()))
+        return false;
+    if (!datum->GetLookup()) {
+        OsLogSerious("edbid missing its lookup.dez entry...%d", datum->GetId());
+        return false;
+    }
+    return (datum->GetLookup()->groups & (kDbProfileGroups | DB_GROUP_RUNTIME)) != 0;
+}
+
 EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
 {
     m_database->SorterResetXml(DB_SORTER_FEATURES_ALL);
-
-    const auto isreset = [](const CDbDatum* datum) {
-        if (!DbIsProfileAccess(datum->GetAccess()))
-            return false;
-        if (!datum->GetLookup()) {
-            OsLogSerious("edbid missing its lookup.dez entry...%d", datum->GetId());
-            return false;
-        }
-        return (datum->GetLookup()->groups & (kDbProfileGroups | DB_GROUP_RUNTIME)) != 0;
-    };
-    const bool keeps = !all && !DbCfgNumber(DB_CFGTAG_FORCEPROFILERESETALL);
-    const bool reset = DbVisitSettings([&](CDbDatum* datum) {
-        if (keeps && std::find(std::begin(kKeptValues), std::end(kKeptValues), datum->GetId()) != std::end(kKeptValues))
-            return DbVisit::Skipped;
-        return !isreset(datum) ? DbVisit::Skipped : DefaultReset(datum) ? DbVisit::Handled : DbVisit::Failed;
+    const bool reset = DbVisitSettings([all](CDbDatum* datum) {
+        return !DbIsReset(datum, all) ? DbVisit::Skipped : DefaultReset(datum) ? DbVisit::Handled : DbVisit::Failed;
     });
     if (!reset)
         return OS_STS_FAIL;
     FixCurrentAccessAll();
 
     const bool taken = DbVisitSettings([&](CDbDatum* datum) {
-        return !isreset(datum)                                ? DbVisit::Skipped
+        return !DbIsReset(datum, /*all=*/true)                ? DbVisit::Skipped
                : DefaultTakeAsProfile(datum, "Bad data type") ? DbVisit::Handled
                                                               : DbVisit::Failed;
     });

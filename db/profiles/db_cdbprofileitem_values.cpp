@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "db/core/db_cdbenum.h"
+#include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
@@ -231,8 +232,11 @@ void CDbProfileListImpl::FixCurrentValueRange(EDBID id)
 
 EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, unsigned size)
 {
+    const DbSnapshot before = m_database->Keep();
     const EOSSTS status = Current() ? Current()->SetCurrent(m_items[0], group, filename, size, false) : OS_STS_FAIL;
     if (status != OS_STS_SUCCESS)
         OsLogSerious("SetCurrent failed...");
+    else
+        m_database->PutBackProfile(before);
     return status;
 }

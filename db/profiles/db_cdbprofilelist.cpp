@@ -123,6 +123,12 @@ bool CDbProfileList::IsProfileModified()
     return m_pdbprofilelistimpl->IsProfileModified();
 }
 
+void CDbProfileList::NoteCounted()
+{
+    OS_FORWARD(m_pdbprofilelistimpl);
+    m_pdbprofilelistimpl->NoteCounted();
+}
+
 EOSSTS CDbProfileList::UpdateShare(EDBID id)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);

@@ -51,6 +51,7 @@ public:
     EOSSTS SetCurrent(const char* group, const char* filename, unsigned size);
     bool IsProfileModified();
     EOSSTS UpdateShare(EDBID id);
+    void NoteCounted();  // numbers of the current profile have counted on
 
     // 4: a refused name, picture or profile; 14: read-only, unsaved changes or locked; 1: any other failure.
     EOSSTS Create(const char* name, const char* graphicfilename);

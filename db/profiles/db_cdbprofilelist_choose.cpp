@@ -3,9 +3,23 @@
 
 #include <cstring>
 
+#include "db/core/db_cdbenum.h"
 #include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
+
+// The default profile is the state in which a session starts. To work it out anew from where the user is gives another.
+void CDbProfileListImpl::PutBackStart(bool all)
+{
+    DbStateCopy copy(m_start.state, /*withprofile=*/true);
+    for (CDbDatum* const datum : m_start.settings) {
+        const bool isback = DbIsReset(datum, all) && !datum->LivesInScanner() && !DbFindShared(datum->GetId());
+        copy.SetWanted(isback);
+        datum->CopyState(copy);
+        if (isback)
+            datum->MarkCopied();
+    }
+}
 
 // The current slot stays when its profile can't be applied.
 EOSSTS CDbProfileListImpl::ApplyCurrent()
@@ -15,13 +29,38 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
         OsLogSerious("SetCurrent failed...");
         return status;
     }
+    m_counted = false;
+    if (Current()->IsProfileDatabaseResource() && !Current()->IsProfileUser())
+        PutBackStart(/*all=*/false);
     FixApplied();
     DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;
 }
 
+// Where the application's limits leave out what the profile holds, all that depends on it follows the value in its place:
+// the cameras follow the sides, for example.
+void CDbProfileListImpl::FollowLimits()
+{
+    bool changed = false;
+    for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
+        if (datum->GetContainerType() != DB_CONTAINERTYPE_ENUM)
+            continue;
+        CDbEnum* const list = static_cast<CDbEnum*>(datum);
+        const bool isoutside = list->IsLimited() && !list->HasDefaultItem(list->GetCurrentLongNoCallback());
+        if (!isoutside && !list->WasOverruled())
+            continue;
+        if (isoutside)
+            list->SetCurrentLong(list->GetDefaultItem(0));
+        m_database->FixCurrentAll(list);
+        changed = true;
+    }
+    if (changed)
+        DbTakeAsProfile(m_database);
+}
+
 EOSSTS CDbProfileListImpl::FixApplied()
 {
+    FollowLimits();
     m_database->SetCurrentWindowBin();
     m_database->FixImagesDifferent(true);
     FixCurrentValueRange(DB_ID_PHYSICALHEIGHTADJUST);
@@ -40,8 +79,11 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         const CDbProfileItem* const current = Current();
         const bool isdefault = current && current->IsProfileDatabaseResource() && !current->IsProfileHidden();
         const unsigned visible = FindVisible();
+        FixApplied();
+        m_database->FixAccessAll();
+        m_start = m_database->Keep();
         if ((isdefault && !current->IsProfileUser()) || visible == kSlots)
-            return FixApplied();
+            return OS_STS_SUCCESS;
         if (!isdefault)
             m_current = visible;
         return ApplyCurrent();
@@ -55,7 +97,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         OsLogError("name not found...<%s>", name);
         return OS_STS_FAIL;
     }
-    if (slot == m_current && !IsProfileModified())
+    if (slot == m_current && !IsProfileModified() && !m_counted)
         return FixApplied();
     m_current = slot;
     return ApplyCurrent();
@@ -115,6 +157,7 @@ EOSSTS CDbProfileListImpl::Reset(bool toresource)
         OsLogError("ResetToDatabaseResource failed...");
         return status;
     }
+    PutBackStart(/*all=*/true);
     if (m_current == 0)
         m_database->NotifyResetProfiles();
     m_folderchanged = true;

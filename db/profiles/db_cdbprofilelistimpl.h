@@ -2,6 +2,7 @@
 // The profiles of one database, in slots: the default profile in slot 0, then the installed ones, then the user's. Every
 // search runs over all slots in ascending order.
 
+#include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "os/core/os_habits.h"
@@ -35,6 +36,7 @@ public:
     bool PutBackChosen(const DbChosenProfile& kept);
     EOSSTS Reset(bool toresource);
     void MakeCurrentNonHidden();
+    void NoteCounted() { m_counted = true; }
 
     // Values
     EOSSTS SetCurrent(const char* group, const char* filename, unsigned size);
@@ -96,6 +98,8 @@ private:
 
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile
+    void FollowLimits();
+    void PutBackStart(bool all);
 
     CDatabase* const m_database;
     OsPtr<char> m_loadtext;  // the task that opened the session
@@ -103,6 +107,8 @@ private:
     unsigned m_current = 0;
     CDbProfileItem* m_items[kSlots] = {};
     bool m_loadedbutnotset = false;  // no profile has been applied since the load
+    DbSnapshot m_start;  // as the session found the settings: the rules have worked them out from the model's defaults
     bool m_folderchanged = false;
+    bool m_counted = false;      // choosing the current profile again changes numbers
     std::string m_filteredtype;  // of the profiles that this scanner can't use
 };

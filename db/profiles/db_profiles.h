@@ -132,6 +132,9 @@ const DbSharedValue* DbFindShared(EDBID id);  // null: every profile has its own
 // Whether the values of an owner are the machine's (kDbFalse) or each profile's (kDbTrue).
 bool DbIsOwnerSet(CDatabase* database, EDBID owner, int value);
 
+// Whether the default profile has a value for the setting; without all, counters and the like keep theirs.
+bool DbIsReset(const CDbDatum* datum, bool all);
+
 // Values of a profile are being loaded or applied: rules and device callbacks act accordingly.
 class DbProfileState {
 public:

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "db/core/db_counting.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"
@@ -98,6 +99,7 @@ void ScanEndModules(CDevImpl& devimpl, bool scanned)
 void ScanStoreCounts(CDevImpl& devimpl)
 {
     CDatabase* const database = devimpl.m_pod->database;
+    const DbCounting counting(database);
     devimpl.SetPrinterIndex();
     const int stampcount = devimpl.m_pod->scan.stampcount.exchange(-1);
     CDbDatum* const datum = stampcount < 0 ? nullptr : database->Find(DB_ID_STAMPCOUNT);

@@ -2,6 +2,7 @@
 // Reports whose values wait in the model configuration for whoever asked for them.
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_counting.h"
 #include "dev/module/replies/dp_reports.h"
 
 EOSSTS CReportScanEnd::EnterReportscanendMultifeedcount(OsXmlCallback* element)
@@ -31,8 +32,10 @@ EOSSTS CReportScanEnd::EnterReportscanendPrinterindex(OsXmlCallback* element)
     CDatabase* const database = DpDatabase(element);
     if (database && database->Find(DB_ID_PRINTERINDEX) &&
         database->ConfigExists("useprinterindexnext", DB_CONFIGTARGET_MODEL) &&
-        database->ConfigExists("printerindexnextsupported", DB_CONFIGTARGET_MODEL))
+        database->ConfigExists("printerindexnextsupported", DB_CONFIGTARGET_MODEL)) {
+        const DbCounting counting(database);
         database->SetCurrentLongFromId(DB_ID_PRINTERINDEX, DpInteger(element), false);
+    }
     return OS_STS_SUCCESS;
 }
 

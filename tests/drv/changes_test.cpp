@@ -1,0 +1,112 @@
+// What counts as the user's change of a profile, and what an application leaves him to choose from.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+
+#include "tests/support/driver/frontend.h"
+#include "tests/support/driver/settings.h"
+
+namespace {
+
+class Changes : public testing::Test, protected OsTestFrontEnd {
+protected:
+    static std::string ProfileState() { return Element(Send("get", "<id>profileitem</id>"), "profilestate"); }
+
+    static std::string LoadDataFile(const std::string& report)
+    {
+        return Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(report, "filename") +
+                                 "</filename><datasize>" + Element(report, "datasize") + "</datasize>");
+    }
+
+    // The choices of a setting, one after the other.
+    static std::string Choices(const std::string& id)
+    {
+        std::string list = Element(Send("get", "<id>" + id + "</id>"), "enumitemlist");
+        std::string values;
+        for (size_t at; (at = list.find("</value>")) != list.npos; list.erase(0, at + 1))
+            values += Element(list, "value") + " ";
+        return values;
+    }
+};
+
+TEST_F(Changes, OfTheUserCountNotWhatAScanCounts)
+{
+    Open("inquiry everything\n");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Mine</text>"), "success");
+    const std::string index = Current("printerindex");
+    EXPECT_EQ(RunScan("sheets 2\n"), "front1 rear1 front2 rear2 endofoutput");
+    EXPECT_NE(Current("printerindex"), index);
+    EXPECT_EQ(ProfileState(), "current");
+    EXPECT_EQ(Set("profile", "Mine"), "success");
+    EXPECT_EQ(Current("printerindex"), index) << "the profile's own";
+
+    EXPECT_EQ(Set("printerindex", "77"), "success");
+    EXPECT_EQ(ProfileState(), "modified");
+    RunScan("sheets 1\n");
+    EXPECT_EQ(ProfileState(), "modified");
+}
+
+TEST_F(Changes, OfADataFileAreThoseOfTheProfile)
+{
+    Open("inquiry everything\n");
+    const std::string sound = Current("multifeedsound");
+    std::filesystem::create_directories(std::filesystem::path(sound).parent_path());
+    OsTestInstallation::Write(sound, "RIFF");
+    const std::string same = Send("get", "<id>datafile</id><value>profileall</value>");
+    EXPECT_EQ(LoadDataFile(same), "success");
+    EXPECT_EQ(ProfileState(), "current");
+
+    EXPECT_EQ(Set("imageresolutionx", "300_dpi"), "success");
+    const std::string other = Send("get", "<id>datafile</id><value>profileall</value>");
+    EXPECT_EQ(Set("profile", "Default"), "success");
+    EXPECT_EQ(LoadDataFile(other), "success");
+    EXPECT_EQ(ProfileState(), "modified");
+    EXPECT_EQ(Set("profile", "Default"), "success");
+    EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
+    EXPECT_EQ(ProfileState(), "current");
+}
+
+// A reset and the default profile lead back to where a session starts.
+TEST_F(Changes, AllGoBackToTheStart)
+{
+    Open("inquiry everything\n");
+    OsTestSettings settings;
+    const std::string start = settings.Report();
+    for (const bool reset : {false, true}) {
+        EXPECT_EQ(Set("imagecroppingmode", "photo"), "success");
+        EXPECT_EQ(Set("multifeedlengthenabled", "true"), "success");
+        EXPECT_EQ(Set("inputdocument", "onesidedrear"), "success");
+        EXPECT_NE(settings.Report(), start);
+        EXPECT_EQ(reset ? Status("reset", "<id>profile</id>") : Set("profile", "Default"), "success");
+        EXPECT_EQ(settings.Difference(start, settings.Report()), "") << reset;
+    }
+}
+
+TEST_F(Changes, StayWithinWhatTheApplicationOffers)
+{
+    module.SetScript("inquiry everything\nsheets 1\n");
+    ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
+    const auto limit = [](const std::string& id, const std::string& action, const std::string& values) {
+        return "<enum><id>" + id + "</id>" + values + "<action>" + action + "</action></enum>";
+    };
+    ASSERT_EQ(Status("sessionbegin", "<setsupport>" + limit("inputdocument", "constrain", "<value>onesidedfront</value>") +
+                                         limit("imagepreset", "constrain", "<value>a4</value><value>a5</value>") +
+                                         limit("papersource", "remove", "<value>adfflatbed</value>") + "</setsupport>"),
+              "success");
+    EXPECT_EQ(Choices("inputdocument"), "onesidedfront ");
+    EXPECT_EQ(Choices("imagepreset"), "a5 a4 ");
+    EXPECT_THAT(Choices("papersource"), testing::Not(testing::HasSubstr("adfflatbed")));
+    for (const char* const profile : {"", "Color", "Default"}) {
+        EXPECT_EQ(profile[0] ? Set("profile", profile) : "success", "success");
+        EXPECT_EQ(Current("inputdocument"), "onesidedfront");
+        EXPECT_EQ(Current("imagepreset"), "a5");
+        EXPECT_EQ(ProfileState(), "current") << profile;
+        EXPECT_EQ(RunScan("sheets 1\n"), "front1 endofoutput") << profile;
+    }
+    EXPECT_EQ(Set("inputdocument", "twosided"), "badvalue");
+}
+
+}  // namespace
