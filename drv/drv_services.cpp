@@ -82,8 +82,12 @@ bool DrvServicesAcquire(const char* task)
 {
     const std::lock_guard<std::mutex> lock(s_drvServicesMutex);
     if (s_drvServicesCount == 0) {
-        if (s_drvServicesStarted)
+        if (s_drvServicesStarted) {
+            OsLogLastResort(
+                "the driver can't open again before its library was unloaded: a program that is linked with it opens "
+                "it only once");
             return false;
+        }
         s_drvServicesStarted = true;
         s_drvServicesLibrary = OpenOwnLibrary();
         OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>",

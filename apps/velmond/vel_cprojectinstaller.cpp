@@ -17,6 +17,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_guards.h"
+#include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosresource.h"
 
 namespace fs = std::filesystem;
@@ -182,6 +183,22 @@ bool InstallerCopyFolder(const fs::path& source, const fs::path& installed)
     return !error;
 }
 
+// An administrator who has made one of them for a buttons or a debug file has closed it to everybody else.
+void InstallerShareFolders()
+{
+    const std::string brand = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_BRAND_LEGACY);
+    for (const char* const name :
+         {"", "/common", "/common/debug", "/common/velmond", "/common/velmond/filters", "/common/velmond/lists"}) {
+        const std::string folder = brand + name;
+        COsFile::Create(folder.c_str());
+        const OsOpenedFile opened = OsPathOpen(folder.c_str(), O_RDONLY | O_DIRECTORY);
+        struct stat status;
+        if (!opened || fstat(opened.Get(), &status) != 0 ||
+            (status.st_uid == 0 && (status.st_mode & 0777) != 0777 && fchmod(opened.Get(), 0777) != 0))
+            OsLogError("unable to share <%s> with everybody: %d", folder.c_str(), errno);
+    }
+}
+
 }  // namespace
 
 std::string CProjectInstaller::GetScannerServiceName()
@@ -192,6 +209,7 @@ std::string CProjectInstaller::GetScannerServiceName()
 bool CProjectInstaller::Install(bool withloginscript)
 {
     OsLogDebug("Enter method: CProjectInstaller::Install(%s)", VelTruth(withloginscript));
+    InstallerShareFolders();
     const fs::path source = InstallerFolderOf(OS_PATH_READABLE_FILE_APPLICATION);
     const fs::path installed = InstallerFolderOf(OS_PATH_READABLE_FILE_VELMONDEXE);
     if ((withloginscript && !DesktopAddLinux()) ||

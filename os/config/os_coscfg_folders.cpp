@@ -2,6 +2,8 @@
 // The folders of a process: where it logs, keeps its own files and those that it shares, worked out from what the
 // process is, which module runs and what was handed over to it.
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +21,7 @@
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_lastresort.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosxml.h"
@@ -91,6 +94,29 @@ void FolderCreate(const char* folder)
         COsFile::Create(folder, COsCfg::GetSecurityAttributesFile());
     else if (access(folder, R_OK | W_OK | X_OK) != 0 && errno == EACCES)
         OsLogLastResort(std::string("a data folder can't be used: its owner has closed it...<") + folder + ">");
+}
+
+// Where programs with a terminal write when each user has folders of his own; empty when they don't.
+std::string FolderInHome()
+{
+    if (!COsCfg::UseUsersFolder(false))
+        return "";
+    const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE);
+    return home.empty() ? "" : FolderJoin(home, ".scannerlogs");
+}
+
+// What lies in it is open to everybody, as elsewhere; in a home that others may enter, only its owner gets that far.
+void FolderCloseHome(const std::string& folder)
+{
+    const bool made = mkdir(folder.c_str(), 0700) == 0;
+    const OsDescriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!opened)
+        return;
+    if (made)
+        OsGiveToUser(opened.Get());
+    struct stat status;
+    if (fstat(opened.Get(), &status) == 0 && status.st_mode & 0077)
+        fchmod(opened.Get(), 0700);
 }
 
 // What the module's own place tells: <brand>/<model>/lib/<module>.
@@ -280,6 +306,8 @@ void FolderSetConstants(OsCfgValues& values)
 void FolderCreateAll(OsCfgValues& values)
 {
     const bool logging = COsCfg::GetEnvLong("ZOR_NOLOGGING", 0) == 0;
+    if (const std::string home = FolderInHome(); logging && !home.empty())
+        FolderCloseHome(home);
     if (logging) {
         FolderCreate(values.m_szLegacyRootWriteableDirectory);
         FolderCreate(values.m_szRootWriteableDirectory);
@@ -329,10 +357,9 @@ int COsCfgImpl::SetDirectories(char* rootout, size_t rootsize, char* modelout, s
         FolderOut(brandout, brandsize, found.brand);
     }
 
-    std::string root = "/var";
-    if (COsCfg::UseUsersFolder(false))
-        if (const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE); !home.empty())
-            root = FolderJoin(home, ".scannerlogs");
+    std::string root = FolderInHome();
+    if (root.empty())
+        root = "/var";
     root = FolderJoin(root, values.m_szRootDirectory);
     OsPathAddSharedRoot(root);
     FolderOut(brandrootout, brandrootsize, FolderJoin(root, kFolderOwnBrand));

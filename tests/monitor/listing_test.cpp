@@ -129,6 +129,7 @@ TEST(Listing, WithPerUserFoldersTakesTheUsersButtonsAlongAndStaysTheSameComputer
     EXPECT_EQ(std::filesystem::status(Box::kButtons).permissions(), std::filesystem::perms(0600));
     EXPECT_FALSE(std::filesystem::exists(Box::kFilters + "zor_other.buttons"));  // everybody could have written it
     EXPECT_TRUE(std::filesystem::exists(own + "zor_other.buttons"));
+    EXPECT_EQ(std::filesystem::status(Box::kHome + "/.scannerlogs").permissions(), std::filesystem::perms::owner_all);
 }
 
 class ListingByAddress : public testing::TestWithParam<bool> {};

@@ -70,6 +70,28 @@ TEST_F(Installer, LeavesWhatEveryLoginRunsToRootAlone)
     EXPECT_TRUE(ComesOnline());
 }
 
+// Somebody has made them with "sudo mkdir -p", for a buttons or a debug file.
+TEST_F(Installer, OpensTheSharedFoldersThatRootHasClosed)
+{
+    const std::string common = "/var/pilvo/common";
+    const fs::perms closed = fs::perms(0755);
+    for (const Words& command : {Words{SUITE_SOURCE_DIR "/tools/install_tree", SUITE_BUILD_DIR},
+                                 Words{"sh", "-c", "cd " + kSource + " && ./velmond -oi"}}) {
+        fs::remove_all(common);
+        fs::create_directories(common + "/velmond");
+        fs::permissions(common, closed);
+        fs::create_directory("/etc/closed");
+        fs::permissions("/etc/closed", closed);
+        fs::create_symlink("/etc/closed", common + "/debug");
+        EXPECT_EQ(lchown((common + "/debug").c_str(), OwnerOf(kHome), OwnerOf(kHome)), 0);
+        ASSERT_EQ(Run(kRoot, command), 0);
+        for (const std::string folder : {"", "/velmond", "/velmond/filters", "/velmond/lists"})
+            EXPECT_EQ(fs::status(common + folder).permissions(), fs::perms(0777)) << command[0] << folder;
+        EXPECT_EQ(fs::status("/etc/closed").permissions(), closed) << command[0];
+        fs::remove_all("/etc/closed");
+    }
+}
+
 TEST_F(Installer, FailsForAnOrdinaryUser)
 {
     EXPECT_EQ(Setup("-i", kUser), 254);

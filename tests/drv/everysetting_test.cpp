@@ -1,0 +1,202 @@
+// A setting that is offered reaches the scanner. Whoever adds one and forgets to have it sent finds out here.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "tests/support/driver/frontend.h"
+
+namespace {
+
+// What has to be set before others can be.
+constexpr struct {
+    const char* first;
+    const char* settings;
+} kEveryNeeds[] = {
+    {"adftimeoutenabled=true", "adftimeout adftimeoutresponse"},
+    {"autocolorcontent=custom", "autocoloramount autocolorthreshold"},
+    {"backgroundadjustmode=automatic", "backgroundadjustaggressiveness"},
+    {"barcodeenable=true", "barcodecount barcodesearcharea barcodesearchmode barcodetype"},
+    {"barcodeenable=true barcodesearcharea=partialdocument",
+     "barcodesearchregionheight barcodesearchregionoffsetx barcodesearchregionoffsety barcodesearchregionwidth"},
+    {"blankimagemode=content", "blankimagecontent"},
+    {"blankimagemode=size", "blankimagesize"},
+    {"colorbalancemode=automatic", "colorbalanceautomaticaggressiveness"},
+    {"colorbalancemode=manual", "colorbalanceblue colorbalancegreen colorbalancered"},
+    {"colorbrightnessmode=manual", "colorbrightness contrast"},
+    {"compressionmode=jpeg", "compressionjpegquality"},
+    {"imageformat=gray_8", "ecdoenum"},
+    {"imageformat=gray_8 ecdoenum=Red", "ecdoincludenondropped"},
+    {"edgefill=white", "edgefillallsides edgefillallsize edgefillbottom edgefillleft edgefillright edgefilltop"},
+    {"foregroundboldnessmode=automatic", "foregroundboldnessaggressiveness"},
+    {"imagecroppingmode=fixed",
+     "imageframelandscape imageheight imageoffsetx imageoffsety imagepreset imageskewangle imagewidth"},
+    {"imagerotateorthogonal=auto", "imagerotateorthogonalcharset"},
+    {"multifeedlengthenabled=true", "multifeedlength multifeedresponse multifeedsoundenabled"},
+    {"multifeeduddssensitivity=low",
+     "multifeeduddssensorcenter multifeeduddssensorleft multifeeduddssensorleftcenter multifeeduddssensorright "
+     "multifeeduddssensorrightcenter"},
+    {"multifeeduddssensitivity=low multifeeduddssensorcenter=ignorezone", "multifeeduddssensorzoneheight"},
+    {"printerenabled=true",
+     "printer printerdate printerdatedelimiter printerdateformat printerfont printerindexdigits printerindexformat "
+     "printerposition printertime printertimeformat printerwritesequencemessage1 printerwritesequencemessage2 "
+     "printerwritesequencemessage3 printerwritesequencemessage4 printerwritesequencemessage5 printerwritesequencemessage6 "
+     "printerwritesequencestring"},
+    {"snaptosizeenabled=true", "snaptosize"},
+    {"splitdocumentcount=intotwoimages", "splitdocumentlength1 splitdocumentlengthmode"},
+    {"splitdocumentcount=intotwoimages splitdocumentlengthmode=between", "splitdocumentlength2"},
+    {"stampborder=on", "stampbordercolorhex stampborderthickness"},
+    {"stampgraphic=on", "stampgraphicalignment stampgraphicfilename"},
+    {"stamptext=on",
+     "stampcount stamptextcolorhex stamptextdate stamptextdatedelimiter stamptextdateformat stamptextindexdigits "
+     "stamptextindexformat stamptextmessage1 stamptextmessage2 stamptextmessage3 stamptextmessage4 stamptextmessage5 "
+     "stamptextmessage6 stamptextsize stamptexttemplate stamptexttime stamptexttimeformat"},
+    {"streakremoval=true", "streakremovalaggressiveness"},
+    {"windowtag=frontbitonal_00 windowenabled=true",
+     "binarizationmode filterimage filternoise invertcolor textenhancement thinthickenamount"},
+    {"windowtag=frontbitonal_00 windowenabled=true binarizationmode=atp", "binarizationthreshold"},
+};
+
+// The value to try, where any other one won't do.
+const std::map<std::string, std::string> kEveryValues = {
+    {"barcodesearchregionheight", "2400"},
+    {"barcodesearchregionoffsetx", "612"},
+    {"barcodesearchregionoffsety", "624"},
+    {"barcodesearchregionwidth", "3600"},
+    {"blankimagemode", "content"},
+    {"imageoffsetx", "1200"},
+    {"imageoffsety", "1200"},
+    {"imagepreset", "a5"},
+    {"imagewidth", "9600"},
+    {"printerdate", "2026/01/02"},
+    {"printertime", "12:34"},
+    {"stamptexttemplate", "1"},
+    {"windowenabled", "true"},
+};
+
+// What the scanner is told in other words; nothing for what is the driver's own, or decides which images it is asked for.
+const std::map<std::string, std::string> kEveryTranslated = {
+    {"adfunique", ""},
+    {"autocolorcontent", "<autocolordetect>on</autocolordetect>"},
+    {"barcodesearchregionheight", "<imageheight>2400</imageheight>"},
+    {"barcodesearchregionoffsetx", "<imageoffsetx>612</imageoffsetx>"},
+    {"barcodesearchregionoffsety", "<imageoffsety>624</imageoffsety>"},
+    {"barcodesearchregionwidth", "<imagewidth>3600</imagewidth>"},
+    {"blankimagesize", ""},
+    {"calibrationtype", ""},
+    {"devicetype", ""},
+    {"ecdoenum", "<ecdo>Red</ecdo>"},
+    {"edgefillallsides", ""},
+    {"edgefillallsize", ""},
+    {"imageframelandscape", ""},
+    {"imagepreset", "<imagewidth>6984</imagewidth>"},
+    {"imagesdifferent", ""},
+    {"indicatorsmode", ""},
+    {"inputdocument", ""},
+    {"language", ""},
+    {"lowpowermodeunique", ""},
+    {"previewmode", ""},
+    {"printer", ""},
+    {"printerwritesequencestring", "<printerwritesequence1>"},
+    {"serialnumber", ""},
+    {"sidesdifferent", ""},
+    {"timedateutc", ""},
+    {"uimessage", ""},
+    {"uiprogress", ""},
+    {"units", ""},
+    {"windowenabled", ""},
+    {"windowtag", ""},
+};
+
+constexpr std::string_view kEveryFactorys = "serialnumber";  // only service may change it
+
+std::string EveryPlain(std::string text)
+{
+    constexpr std::string_view kCdata = "<![CDATA[";
+    return text.starts_with(kCdata) ? text.substr(kCdata.size(), text.size() - kCdata.size() - 3) : text;
+}
+
+// Another value than the current one; above the range when that is asked for.
+std::optional<std::string> EveryOther(const std::string& id, const std::string& report, bool toolarge = false)
+{
+    const std::string current = EveryPlain(OsTestFrontEnd::Element(report, "valuecurrent"));
+    const std::string most = OsTestFrontEnd::Element(report, "rangemax");
+    if (!most.empty() && toolarge)
+        return std::to_string(std::stol(most) + 1);
+    if (toolarge)
+        return std::nullopt;
+    if (const auto known = kEveryValues.find(id); known != kEveryValues.end())
+        return known->second;
+    if (!most.empty())
+        return most != current ? most : OsTestFrontEnd::Element(report, "rangemin");
+    if (report.find("<reportstring>") != report.npos)
+        return "abc";
+    for (size_t at = report.find("<enumitem>"); at != report.npos; at = report.find("<enumitem>", at + 1))
+        if (const std::string value = EveryPlain(OsTestFrontEnd::Element(report.substr(at), "value")); value != current)
+            return value;
+    return std::nullopt;
+}
+
+TEST(EverySetting, ReachesTheScanner)
+{
+    OsTestFrontEnd application;
+    application.Open("inquiry everything\nsheets 1\n");
+    std::map<std::string, std::string> needs;
+    for (const auto& [first, settings] : kEveryNeeds) {
+        std::istringstream each(settings);
+        for (std::string id; each >> id;)
+            needs[id] = first;
+    }
+    const auto prepare = [&](const std::string& id) {
+        EXPECT_EQ(application.Status("reset", "<id>profile</id>"), "success");
+        std::istringstream each(needs[id]);
+        for (std::string first; each >> first;)
+            EXPECT_EQ(application.Set(first.substr(0, first.find('=')), first.substr(first.find('=') + 1)), "success")
+                << id << ": " << first;
+        return application.Send("get", "<id>" + id + "</id>");
+    };
+
+    int sent = 0;
+    std::istringstream guide(OsTestInstallation::Read(SUITE_SOURCE_DIR "/docs/settings.md"));
+    for (std::string row; std::getline(guide, row);) {
+        if (!row.starts_with("| `"))
+            continue;
+        const std::string id = row.substr(3, row.find('`', 3) - 3);
+        const std::string report = prepare(id);
+        const std::string access = application.Element(report, "access");
+        if (access != "readwrite" && access != "enabled")
+            continue;
+        if (const auto above = EveryOther(id, report, /*toolarge=*/true)) {
+            EXPECT_NE(application.Set(id, *above), "success") << id << " " << *above;
+        }
+        const auto value = EveryOther(id, report);
+        if (!value)
+            continue;
+        prepare(id);
+        EXPECT_EQ(application.Set(id, *value), id == kEveryFactorys ? "badvalue" : "success") << id << " " << *value;
+        const auto translated = kEveryTranslated.find(id);
+        if (translated != kEveryTranslated.end() && translated->second.empty())
+            continue;
+        application.module.Tasks();
+        EXPECT_EQ(application.Status("scanbegin"), "success") << id;
+        EXPECT_EQ(application.Status("scanend"), "success") << id;
+        std::string told;
+        for (const std::string& task : application.module.Tasks(/*content=*/true))
+            told += task;
+        const std::string tag = "<" + id + ">";
+        const bool reached =
+            translated != kEveryTranslated.end()
+                ? told.find(translated->second) != told.npos
+                : told.find(tag + *value + "<") != told.npos || told.find(tag + "<![CDATA[" + *value + "]") != told.npos;
+        EXPECT_TRUE(reached) << id << " " << *value;
+        sent += reached;
+    }
+    EXPECT_GT(sent, 100);  // else the guide has changed its form
+}
+
+}  // namespace
