@@ -82,6 +82,8 @@ EOSSTS DesktopClaim(VelInstance& instance)
             OS_STS_SUCCESS &&
         instance.lock.Lock(kInstanceRuns, 1, 0) == OS_STS_BUSY)
         return OS_STS_BUSY;
+    if (instance.lock.IsOpen() && DesktopHasDisplay())
+        instance.lock.Lock(kInstanceHasDisplay, 1, 0);
     if (instance.event.EventOpen(name.c_str(), /*a_blReportMissing=*/false) == OS_STS_SUCCESS)
         return OS_STS_BUSY;
     const EOSSTS status =
@@ -90,8 +92,6 @@ EOSSTS DesktopClaim(VelInstance& instance)
         OsLogError("EventCreate failed...%d", status);
         return OS_STS_FAIL;
     }
-    if (instance.lock.IsOpen() && DesktopHasDisplay())
-        instance.lock.Lock(kInstanceHasDisplay, 1, 0);
     return OS_STS_SUCCESS;
 }
 
@@ -99,15 +99,19 @@ EOSSTS DesktopClaim(VelInstance& instance)
 bool DesktopReplace(VelInstance& instance)
 {
     constexpr int kLookMs = 50;
-    if (!DesktopHasDisplay() || !instance.lock.IsOpen() || instance.lock.TestLock(kInstanceHasDisplay, 1) != OS_STS_SUCCESS)
-        return false;
-    OsLogDebug("the other instance has no display, so take its place");
-    if (!CInterProcess::Send(VEL_IPCMODE_DESKTOP, VEL_IPCDESTINATION_SPECIFICUSER, VEL_IPCACTION_STOP,
-                             CVelmond::GetUsername()))
+    constexpr int kAskMs = 1000;  // again and again: while it starts, it hears nothing
+    if (!DesktopHasDisplay() || !instance.lock.IsOpen())
         return false;
     for (int waited = 0; waited < 2 * kDesktopPatienceSeconds * 1000; waited += kLookMs) {
         if (instance.lock.TestLock(kInstanceRuns, 1) == OS_STS_SUCCESS)
             return true;
+        if (instance.lock.TestLock(kInstanceHasDisplay, 1) != OS_STS_SUCCESS)
+            return false;
+        if (waited % kAskMs == 0) {
+            OsLogDebug("the other instance has no display, so take its place");
+            CInterProcess::Send(VEL_IPCMODE_DESKTOP, VEL_IPCDESTINATION_SPECIFICUSER, VEL_IPCACTION_STOP,
+                                CVelmond::GetUsername());
+        }
         if (DesktopAwaitSignal(kLookMs))
             return false;
     }
