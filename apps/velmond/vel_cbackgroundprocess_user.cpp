@@ -1,6 +1,7 @@
 #define OS_UNIT "vel_cbackgroundprocess"
 // Who is logged in.
 
+#include <set>
 #include <sstream>
 
 #include "apps/velmond/vel_cdesktopmode.h"
@@ -18,13 +19,6 @@ namespace {
 
 constexpr int kUsersTraceMask = 0x8000;
 constexpr int kUsersAnswerMs = 10000;
-
-struct ActiveUsers {
-    const char* wanted;  // null: anybody
-    std::string found;
-    std::string other;  // than the wanted one
-    int count = 0;
-};
 
 // Empty for a summary or an account of the system; so for the heading, which only the list with UIDs has.
 std::string UsersNameIn(const std::string& line, bool withuid)
@@ -61,8 +55,8 @@ bool UsersIsLoggedIn(const std::string& name)
     return false;
 }
 
-// The command prints its lines sorted, so that those of one user stand together.
-void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
+// Adds those whom the command lists.
+void GetActiveUserLinux(const char* command, bool withuid, std::set<std::string>& users)
 {
     char output[8192];
     const char* const shell[] = {"/bin/sh", "-c", command, nullptr};
@@ -76,41 +70,30 @@ void GetActiveUserLinux(const char* command, bool withuid, ActiveUsers& users)
         OsLogDebug("command returned nothing");
 
     std::istringstream lines(output);
-    for (std::string line, last; std::getline(lines, line);) {
-        const std::string name = UsersNameIn(std::string(OsCfgTrim(line)), withuid);
-        if (name.empty())
-            continue;
-        if (name == std::exchange(last, name)) {
-            UsersTrace("already saw user: <%s>", name.c_str());
-            continue;
+    for (std::string line; std::getline(lines, line);)
+        if (const std::string name = UsersNameIn(std::string(OsCfgTrim(line)), withuid); !name.empty()) {
+            UsersTrace("Active user: %s", name.c_str());
+            users.insert(name);
         }
-        if (!UsersIsLoggedIn(name))
-            continue;
-        UsersTrace("Active user: %s", name.c_str());
-        ++users.count;
-        if (users.wanted && name != users.wanted)
-            users.other = name;
-        if (users.wanted ? name == users.wanted : users.found.empty())
-            users.found = name;
-        else if (!users.wanted)
-            UsersTrace("Found more than one active user: %s", name.c_str());
-    }
 }
 
 }  // namespace
 
 std::string CBackgroundProcess::GetActiveUser(const char* logprefix, const char* wanted, std::string* other)
 {
-    ActiveUsers users = {wanted};
+    std::set<std::string> users;
     GetActiveUserLinux("PROCPS_USERLEN=32 w -h -s 2>/dev/null | sort", /*withuid=*/false, users);
-    if (users.found.empty())
+    if (wanted ? !users.contains(wanted) : users.empty())
         GetActiveUserLinux("loginctl --no-pager --no-ask-password list-users 2>&1 | sort 2>&1", /*withuid=*/true, users);
-    if (other)
-        *other = users.other;
-    if (users.count < 2)
-        return users.found;
-    OsLogDebug("%sGetActiveUser found more than one active user <%d>", logprefix, users.count);
-    return "";
+    if (users.size() > 1)
+        std::erase_if(users, [](const std::string& name) { return !UsersIsLoggedIn(name); });
+    if (other && wanted)
+        for (const std::string& name : users)
+            if (name != wanted)
+                *other = name;
+    if (users.size() > 1)
+        OsLogDebug("%sGetActiveUser found more than one active user <%d>", logprefix, static_cast<int>(users.size()));
+    return users.size() == 1 && (!wanted || users.contains(wanted)) ? *users.begin() : "";
 }
 
 bool CBackgroundProcess::IsActiveUser(std::string& other)
@@ -121,9 +104,10 @@ bool CBackgroundProcess::IsActiveUser(std::string& other)
 // Without one no button does anything. An instance of a user's own is his, whoever else is logged in by now.
 void CBackgroundProcess::SendCurrentUser()
 {
-    std::string user = GetActiveUser("userchanged: ", nullptr);
-    if (user.empty() && m_loadtype == VEL_LOADTYPE_DESKTOPUSER)
-        user = CVelmond::GetUsername();
+    const char* const own = m_loadtype == VEL_LOADTYPE_DESKTOPUSER ? CVelmond::GetUsername() : nullptr;
+    std::string user = GetActiveUser("userchanged: ", own);
+    if (user.empty() && own)
+        user = own;
     if (!user.empty())
         UserChanged(true, user);
 }
