@@ -98,6 +98,12 @@ bool PackageHasLostItsName(const std::string& path, std::string_view text)
            path.starts_with(std::string_view(item.GetId()).substr(0, kDate));
 }
 
+// Why a file can't be opened; 0 when it can. Programs save and delete profiles at any time, and users may close theirs.
+int PackageWhyClosed(const std::string& path)
+{
+    return OsPathOpen(path.c_str(), O_RDONLY) ? 0 : errno;
+}
+
 // Every user can plant a link among the profiles: it would bring any file along, or lead a walk in a circle.
 bool PackageIsLink(bool link, const char* path)
 {
@@ -214,6 +220,8 @@ private:
         }
         PackageBytes file;
         if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(path))) {
+            if (PackageWhyClosed(path) == ENOENT)
+                return true;
             OsLogError("Read failed...<%s>", path.c_str());
             return false;
         }
@@ -359,7 +367,9 @@ public:
 
     bool Create()
     {
-        if (!DbProfileFolder::Remove(m_folder))
+        // Another user's closed folder may have come into it with the former profiles.
+        if (!DbProfileFolder::Remove(m_folder) &&
+            OsPathRename(m_folder.c_str(), (m_folder + "." + DbProfileTime()).c_str()) != 0)
             return false;
         if (COsFile::Exists(m_folder.c_str())) {
             OsLogError("Failed to delete old profile directory (have the customer do it manually)...<%s>", m_folder.c_str());
@@ -385,9 +395,15 @@ public:
                 PackageIsLink(info.u8Link, info.szPath))
                 continue;
             PackageBytes profile;
-            if (!profile.Read(info.szPath) ||
-                (PackageIsReadonlyProfile(profile.Text()) && !Keep(info.szName, profile.Text())))
+            if (!profile.Read(info.szPath)) {
+                const int why = PackageWhyClosed(info.szPath);
+                if (why == EACCES)
+                    m_closed.emplace_back(info.szName);
+                else if (why != ENOENT)
+                    return false;
+            } else if (PackageIsReadonlyProfile(profile.Text()) && !Keep(info.szName, profile.Text())) {
                 return false;
+            }
         }
         return true;
     }
@@ -403,7 +419,24 @@ public:
         });
     }
 
+    bool Replace() const
+    {
+        MoveClosed(m_target.Path(), m_folder);
+        if (m_target.Replace())
+            return true;
+        MoveClosed(m_folder, m_target.Path());
+        return false;
+    }
+
 private:
+    // A profile that another user has closed may be a read-only one. It can't be copied.
+    void MoveClosed(const std::string& from, const std::string& to) const
+    {
+        for (const std::string& name : m_closed)
+            if (!COsFile::Exists((to + "/" + name).c_str()))
+                OsPathRename((from + "/" + name).c_str(), (to + "/" + name).c_str());
+    }
+
     bool Extract(const PackageItem& item, std::string_view content)
     {
         const std::string path = m_folder + "/" + item.path;
@@ -458,6 +491,7 @@ private:
     const DbProfileFolder& m_target;
     const std::string m_folder;
     std::vector<std::string> m_files;
+    std::vector<std::string> m_closed;
 };
 
 bool PackageUnpack(const char* package, const char* user)
@@ -472,7 +506,7 @@ bool PackageUnpack(const char* package, const char* user)
     target.TidyUp();
     PackageStaging staging(target);
     return staging.Create() && staging.Extract(reader) && staging.KeepReadonlyProfiles() && staging.Flush() &&
-           target.Replace();
+           staging.Replace();
 }
 
 }  // namespace
