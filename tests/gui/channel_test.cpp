@@ -116,6 +116,17 @@ TEST_F(Channel, ShowsTheProfileThatTheFrontEndChooses)
     }
 }
 
+TEST_F(Channel, ShowsTheImageThatTheFrontEndChooses)
+{
+    Open("inquiry everything\nsheet\n");
+    EXPECT_EQ(Set("imageresolutionx", "300_dpi"), "success");
+    ShowAgain();
+    EXPECT_EQ(Set("windowtag", "frontbitonal_00"), "success");
+    const std::string told = window.Reply(0);
+    EXPECT_TRUE(Has(Element(told, "reportvalues"), "<id>imageresolutionx</id><value>200_dpi</value>"));
+    EndWindow();
+}
+
 TEST_F(Channel, AnswersQuestionsInWellFormedDocuments)
 {
     Show("inquiry everything\n");
