@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
@@ -16,6 +17,7 @@
 #include "os/core/os_coslocale.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lastresort.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/files/os_sharedtext.h"
@@ -556,7 +558,9 @@ void PathCreateFolder(std::string_view folder, bool anywhere = false)
             return;
     if (!*path || (!anywhere && !strchr(path + 1, '/')) || PathExists(path))
         return;
-    COsFile::Create(path);
+    static std::atomic_flag told;  // the folders that are missing now all have the same cause
+    if (COsFile::Create(path) != OS_STS_SUCCESS && !told.test_and_set())
+        OsLogLastResort("a data folder can't be made: whoever needs it finds no scanner...<" + std::string(path) + ">");
 }
 
 OsCfgOnceText<kPathSize> s_pathOnce[std::size(kPathRules)];
