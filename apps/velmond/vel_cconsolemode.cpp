@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <iostream>
 
+#include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_log.h"
 #include "os/config/os_coscfg.h"
@@ -17,6 +18,7 @@ void CConsoleMode::Run(EINTERFACELOADTYPE type)
            static_cast<int>(COsCfg::InfoGetLong(OS_CFGINFO_CPU_PROCESSBITS, 0, false)));
     VelSay("enter 'q' to quit");
 
+    CDesktopMode::GoHome();
     CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
     worker.Start(type, /*interrupts=*/true);
     std::string line;

@@ -51,14 +51,6 @@ bool DesktopIsAdmitted(std::string& other)
     return *unchecked || CBackgroundProcess::IsActiveUser(other);
 }
 
-// As after a login, wherever the application stands that has started us. The buttons' programs begin there, too.
-void DesktopGoHome(const char* user)
-{
-    const std::optional<OsUserAccount> account = OsFindUserAccount(user);
-    if ((!account || chdir(account->home.c_str()) != 0) && chdir("/") != 0)
-        OsLogError("chdir failed...%d", errno);
-}
-
 // What a window needs, and so the programs that buttons start.
 bool DesktopHasDisplay()
 {
@@ -143,6 +135,13 @@ int CDesktopMode::SignalDescriptor()
     return s_desktopRuns ? s_desktopSignalled : -1;
 }
 
+void CDesktopMode::GoHome()
+{
+    const std::optional<OsUserAccount> account = OsFindUserAccount(CVelmond::GetUsername());
+    if ((!account || chdir(account->home.c_str()) != 0) && chdir("/") != 0)
+        OsLogError("chdir failed...%d", errno);
+}
+
 int CDesktopMode::Run(EINTERFACELOADTYPE type)
 {
     const char* const user = CVelmond::GetUsername();
@@ -173,7 +172,7 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
     if (type == VEL_LOADTYPE_DESKTOP && !Stop(/*all=*/false, kDesktopPatienceSeconds))
         OsLogError("***Unable to stop other Desktops");
 
-    DesktopGoHome(user);
+    GoHome();
     OsLogDebug("start desktop for: %s", user);
     if (const int result = worker.Start(type))
         return result;

@@ -9,6 +9,9 @@ public:
     static void CatchSignals();
     static int SignalDescriptor();  // is readable once one of them has come; -1 in the modes that they don't end
     static int Run(EINTERFACELOADTYPE type);
+    // As after a login, wherever the application or the console stands that has started us. The buttons' programs begin
+    // there.
+    static void GoHome();
 
     // Asks every other instance to end, or those of other users, and kills what is left after the time (at least 10 s).
     static bool Stop(bool all, int seconds);
