@@ -8,11 +8,15 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <mutex>
+#include <utility>
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_lasting.h"
 #include "os/core/os_user.h"
 
 namespace {
@@ -102,9 +106,24 @@ private:
     bool m_busy = false;
 };
 
-EOSSTS TrustedRefuse(const char* path, std::string& text)
+// The service looks at its buttons twice a minute: the log tells of each state of a file once.
+bool TrustedIsNews(const char* path, const OsDescriptor& file)
 {
-    OsLogError("not trusted (check its owner and mode)...<%s>", path);
+    static std::mutex s_lock;
+    static OsLasting<std::map<std::string, std::string>> s_told;
+    struct stat status {};
+    if (file)
+        fstat(file.Get(), &status);
+    const std::string state = std::to_string(status.st_ino) + ":" + std::to_string(status.st_ctim.tv_sec) + "." +
+                              std::to_string(status.st_ctim.tv_nsec);
+    const std::lock_guard lock(s_lock);
+    return std::exchange((*s_told)[path], state) != state;
+}
+
+EOSSTS TrustedRefuse(const char* path, const OsDescriptor& file, std::string& text)
+{
+    if (TrustedIsNews(path, file))
+        OsLogError("not trusted (check its owner and mode)...<%s>", path);
     text.clear();
     return OS_STS_FILE_NOTFOUND;
 }
@@ -146,7 +165,7 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout, m
     if (!file && errno == ENOENT)
         return OS_STS_FILE_NOTFOUND;
     if (!TrustedIs(file))
-        return TrustedRefuse(path, text);
+        return TrustedRefuse(path, file, text);
     const TrustedLock lock(file, F_RDLCK, locktimeout, path);
     if (lock.IsBusy())
         return OS_STS_BUSY;
@@ -161,7 +180,7 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout, m
     }
     // It may have got the stamp, and more text, since the first look.
     if (!TrustedIs(file) || (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text)))
-        return TrustedRefuse(path, text);
+        return TrustedRefuse(path, file, text);
     struct stat status {};
     fstat(file.Get(), &status);
     if (rights)

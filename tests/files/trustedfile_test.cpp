@@ -4,7 +4,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <chrono>
 #include <functional>
+#include <thread>
 
 #include "os/core/os_guards.h"
 #include "os/core/os_user.h"
@@ -69,6 +72,24 @@ TEST_F(TrustedFile, IsOneThatOnlyRootOrTheUserCanHaveWritten)
     const std::string pipe = m_installation.Var("/common/pipe.events");
     ASSERT_EQ(mkfifo(pipe.c_str(), 0644), 0);
     EXPECT_EQ(Trusted(pipe), "(missing)");
+}
+
+// The service looks at it all day.
+TEST_F(TrustedFile, IsNamedInTheLogOnceForEachStateItHas)
+{
+    const std::string path = Make("other.buttons", "<ocpbuttons/>", "nobody", 0644);
+    const auto told = [&] {
+        return std::ranges::count_if(m_installation.Log(), [&](const OsTestLogLine& line) {
+            return line.text.find("not trusted") != line.text.npos && line.text.find(path) != line.text.npos;
+        });
+    };
+    for (const int times : {1, 2}) {
+        for (int look = 0; look < 3; ++look)
+            EXPECT_EQ(Trusted(path), "(missing)");
+        EXPECT_EQ(told(), times);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a file's times are as fine as the system's clock
+        ASSERT_EQ(chmod(path.c_str(), 0664), 0);
+    }
 }
 
 // Anybody can give it another name, and the first one again.
