@@ -41,8 +41,11 @@ void CBackgroundProcess::SetInstanceEvent(std::unique_ptr<VelInstance> instance)
 
 void CBackgroundProcess::SetSessionActive(bool active)
 {
-    if (std::exchange(m_sessionactive, active) == active)
-        return;
+    {
+        const std::lock_guard lock(m_lock);
+        if (std::exchange(m_sessionactive, active) == active)
+            return;
+    }
     OsLogDebug("the user's session is %s", active ? "active again" : "no longer active");
     ActionAdd(active ? VEL_ACTIONTYPE_START : VEL_ACTIONTYPE_PAUSE);
 }
@@ -101,6 +104,8 @@ void CBackgroundProcess::ActionAdd(EACTIONTYPE action)
 void CBackgroundProcess::ActionAddReload()
 {
     const std::lock_guard lock(m_lock);
+    if (!m_sessionactive)
+        return;  // it is loaded afresh when the user is back
     const size_t count = m_actions.size();
     if (count < 2 || m_actions[count - 2] != VEL_ACTIONTYPE_PAUSE || m_actions.back() != VEL_ACTIONTYPE_START)
         m_actions.insert(m_actions.end(), {VEL_ACTIONTYPE_PAUSE, VEL_ACTIONTYPE_START});

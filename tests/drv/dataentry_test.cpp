@@ -35,8 +35,8 @@ TEST(DataEntry, WorksAloneAfterAnotherProcessHasScanned)
 {
     const OsTestInstallation installation;
     installation.AddModel();
-    const std::string scan =
-        SUITE_BUILD_DIR "/scanpages " + installation.Opt("/zor_pilvo/lib/driver.so --out ") + installation.Var("/scans");
+    const std::string scan = "'" SUITE_BUILD_DIR "/scanpages' " + installation.Opt("/zor_pilvo/lib/driver.so --out ") +
+                             installation.Var("/scans");
     ASSERT_EQ(system((scan + " >/dev/null").c_str()), 0);
     const std::string scanner = kDataScanner;
     EXPECT_EQ(DataStatus("interfaceopen", "</interfaceopen><get/><interfaceopen>"), "fail");

@@ -104,7 +104,7 @@ TEST_F(Package, ComesBackAndOthersReadIt)
                              OS_FILECOMPRESSION_AUTO, nullptr, nullptr),
               0);
     fs::create_directories(Path("other"));
-    EXPECT_TRUE(Run("python3 " SUITE_SOURCE_DIR "/tests/files/unpack.py a.pkg other && diff -r tree other/tree"));
+    EXPECT_TRUE(Run("python3 '" SUITE_SOURCE_DIR "/tests/files/unpack.py' a.pkg other && diff -r tree other/tree"));
     Make("out/tree/old");
     EXPECT_EQ(Unpackage("a.pkg", true), 0);
     EXPECT_TRUE(fs::exists(Path("out/tree/old")));

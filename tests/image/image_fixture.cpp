@@ -51,7 +51,7 @@ OsTestLook OsImageTest::Look(const std::string& path, int page) const
 {
     // The system's own Python has the reader.
     const std::string pixels = Path("pixels");
-    std::istringstream line(Run("/usr/bin/python3 " SUITE_SOURCE_DIR "/tests/image/look.py " + path + " " +
+    std::istringstream line(Run("/usr/bin/python3 '" SUITE_SOURCE_DIR "/tests/image/look.py' " + path + " " +
                                 std::to_string(page) + " " + pixels));
     OsTestLook look;
     line >> look.pages >> look.width >> look.height >> look.dpi;

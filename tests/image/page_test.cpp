@@ -87,7 +87,7 @@ protected:
                       OS_IMAGECOMPRESSION_NONE),
                OS_IMAGEFILEFORMAT_TIFF);
         Run("tiffcp -c g4 -r 1000 " + Path("plain.tif") + " " + Path("g4.tif"));
-        Run("/usr/bin/python3 " SUITE_SOURCE_DIR "/tests/image/look.py " + Path("g4.tif") + " strip " + Path("strip"));
+        Run("/usr/bin/python3 '" SUITE_SOURCE_DIR "/tests/image/look.py' " + Path("g4.tif") + " strip " + Path("strip"));
         return Read(Path("strip"));
     }
 

@@ -203,7 +203,7 @@ TEST(FormerProfile, ReachesTheScannerAsADataFileAndFromAPackage)
     EXPECT_EQ(scanned(), "gray_8 300_dpi");
 
     ASSERT_EQ(application.Set("profile", "Color"), "success");
-    const std::string pack = "python3 " SUITE_SOURCE_DIR "/tests/profiles/package.py pack " + file;
+    const std::string pack = "python3 '" SUITE_SOURCE_DIR "/tests/profiles/package.py' pack " + file;
     ASSERT_EQ(system((pack + " old.profile '[Header]\nl_en_usa=Old\nid=1\n" + kFormerShort + "' ''").c_str()), 0);
     ASSERT_EQ(application.Status("import", "<id>profilelist</id><filename>" + file + "</filename>"), "success");
     ASSERT_EQ(application.Set("profile", "Old"), "success");

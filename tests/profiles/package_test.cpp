@@ -49,7 +49,7 @@ public:
     }
     static bool Python(const std::string& arguments)
     {
-        return system(("python3 " SUITE_SOURCE_DIR "/tests/profiles/package.py " + arguments).c_str()) == 0;
+        return system(("python3 '" SUITE_SOURCE_DIR "/tests/profiles/package.py' " + arguments).c_str()) == 0;
     }
 };
 
