@@ -114,6 +114,7 @@ enum EDBLOADMETHOD : int32_t { DB_LOADMETHOD_UNDEFINED = 0, DB_LOADMETHOD_RESOUR
 struct DbFlatbedChanges {
     int32_t inputdocument;  // the former one; 0: none, or the user has chosen since
     int32_t rears;          // the cameras that were on, as bits 1 << bin
+    int32_t fronts;         // those that are on for the flatbed
     int32_t frames;         // 1 while pages lie in the flatbed's corner
 };
 

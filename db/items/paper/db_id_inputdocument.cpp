@@ -16,11 +16,21 @@ int SidesWithCameras()
     return front ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
 }
 
-// The rear cameras went off with the flatbed, by a rule that comes earlier in the pass.
-void TurnRearsOnAgain(int sides, int rears)
+int FrontCameras()
+{
+    int cameras = 0;
+    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT})
+        cameras |= DbIsCameraOn(0, bin) ? 1 << bin : 0;
+    return cameras;
+}
+
+// The rear cameras went off with the flatbed, by a rule that comes earlier in the pass. When other images were chosen
+// meanwhile, those of the rear follow, unless the sides are different.
+void TurnRearsOnAgain(int sides, int rears, bool samefronts)
 {
     DbTurnCamerasOn(static_cast<EDBID_INPUTDOCUMENT>(sides));
-    if (rears == 0 || sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || DbValue(DB_ID_SIDESDIFFERENT) != kDbTrue)
+    if (rears == 0 || sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED ||
+        !(samefronts || DbValue(DB_ID_SIDESDIFFERENT) == kDbTrue))
         return;
     for (const EDBBIN bin : {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR})
         if (CDbDatum* const camera = DbFindSupported(0, DB_ID_CAMERAENABLE, bin))
@@ -37,8 +47,10 @@ void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
         changes.inputdocument = changes.rears = 0;
     item->DeleteAllCurrentItems();
     if (flatbed) {
-        if (!wasflatbed && !DbIsProfileApplied())
+        if (!wasflatbed && !DbIsProfileApplied()) {
             changes.inputdocument = value;
+            changes.fronts = FrontCameras();
+        }
         item->AddCurrentItem(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
         item->SetCurrentLong(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
         return;
@@ -50,7 +62,7 @@ void OfferSides(CINPUTDOCUMENT* item, bool flatbed)
     const bool comesback = wasflatbed && item->HasCurrentItem(former);
     item->SetCurrentLong(comesback ? former : value);
     if (comesback)
-        TurnRearsOnAgain(former, rears);
+        TurnRearsOnAgain(former, rears, FrontCameras() == changes.fronts);
 }
 
 // Whether the paper source's rule for patch sheets finds a feeder to change to.
