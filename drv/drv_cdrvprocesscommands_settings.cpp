@@ -47,8 +47,12 @@ CDbDatum* CDrvProcessCommands::FindDatum(const Setting& setting) const
 
 DrvLinks CDrvProcessCommands::LinksOf(const Setting& setting, CDbDatum* datum) const
 {
-    return {m_driver->GetDatabase(), datum,
-            setting.windowtag.empty() ? DrvLinks::By::Application : DrvLinks::By::ApplicationsImage};
+    CDatabase* const database = m_driver->GetDatabase();
+    // The setting "windowtag" names an image as the argument does, unless the rear is there for being the only side.
+    const bool named = !setting.windowtag.empty() ||
+                       (database->FindDirect(DB_BIN_MACHINE, DB_ID_WINDOWBIN)->HasOwnValue() &&
+                        database->GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+    return {database, datum, named ? DrvLinks::By::ApplicationsImage : DrvLinks::By::Application};
 }
 
 // Reports
@@ -213,8 +217,11 @@ const char* CDrvProcessCommands::SetOne(const Setting& setting)
     else if (setting.values.size() <= 1)
         word = SetValue(links.leader, setting.Value());
     word = OrRefusal(dev, word);
-    if (strcmp(word, kSuccess) == 0)
+    if (strcmp(word, kSuccess) == 0) {
         links.Follow();
+        if (datum->GetId() == DB_ID_WINDOWBIN)
+            datum->SetHasOwnValue(true);
+    }
     return word;
 }
 

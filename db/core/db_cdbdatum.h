@@ -83,7 +83,7 @@ public:
     EDBSTS InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length, char* current,
                            char* value, char* previous, char* profile);
 
-    // An application gave this image a value of its own, while the sides were linked.
+    // An application gave this image a value of its own, while the sides were linked; or it has named an image itself.
     bool HasOwnValue() const { return m_ownvalue != 0; }
     void SetHasOwnValue(bool own) { m_ownvalue = own; }
 

@@ -272,6 +272,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
 {
     m_database->SorterResetXml(DB_SORTER_FEATURES_ALL);
     const bool reset = DbVisitSettings([all](CDbDatum* datum) {
+        datum->SetHasOwnValue(false);
         return !DbIsReset(datum, all) ? DbVisit::Skipped : DefaultReset(datum) ? DbVisit::Handled : DbVisit::Failed;
     });
     if (!reset)

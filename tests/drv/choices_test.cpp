@@ -79,11 +79,24 @@ TEST_F(Choices, AreWhatIsScanned)
             Choose({"imageresolutionx@" + side + "color=" + (side == "front" ? "300_dpi" : "200_dpi")});
         Choose({"sidesdifferent=true"});
         EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 200_dpi ");
+
+        Choose({"profile=Default"});
+        for (const std::string& side : order)
+            Choose({"windowtag=" + side + "color_00",
+                    side == "front" ? "imageresolutionx=300_dpi" : "imageresolutionx=200_dpi"});
+        Choose({"sidesdifferent=true"});
+        EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 200_dpi ") << "named by the setting";
     }
     // The reply tells what the sides have in common again.
     const std::string reply = Send("set", "<id>sidesdifferent</id><value>false</value>");
     EXPECT_NE(reply.find("<id>imageresolutionx</id>\n\t\t<windowtag>rearcolor_00</windowtag>"), reply.npos);
     EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 300_dpi ");
+
+    // After a reset no image has a value of its own.
+    Choose({"imageresolutionx@rearcolor=100_dpi"});
+    EXPECT_EQ(Status("reset", "<id>profile</id>"), "success");
+    Choose({"imageresolutionx@frontcolor=400_dpi"});
+    EXPECT_EQ(Pages(), "front rgb_24 400_dpi rear rgb_24 400_dpi ");
 }
 
 TEST_F(Choices, InAnyOrderGiveTheSamePages)
@@ -140,6 +153,10 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     }
     Choose({"patchtogglemode=none", "papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"});
     EXPECT_EQ(Current("inputdocument"), "onesidedfront") << "the user's own choice";
+
+    Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "windowenabled@rearbitonal=true",
+            "papersource=flatbed", "papersource=adf"});
+    EXPECT_EQ(Pages({"cameratype", "imageformat"}), "front rgb_24 rear bw rear rgb_24 ") << "one image more of the rear";
 
     Choose({"imageoffsetx=1200", "papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
