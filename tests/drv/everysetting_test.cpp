@@ -13,7 +13,7 @@
 
 namespace {
 
-// What has to be set before others can be.
+// What has to be set before others can be. No length goes beyond the sheet.
 constexpr struct {
     const char* first;
     const char* settings;
@@ -37,19 +37,22 @@ constexpr struct {
     {"imagecroppingmode=fixed",
      "imageframelandscape imageheight imageoffsetx imageoffsety imagepreset imageskewangle imagewidth"},
     {"imagerotateorthogonal=auto", "imagerotateorthogonalcharset"},
-    {"multifeedlengthenabled=true", "multifeedlength multifeedresponse multifeedsoundenabled"},
+    {"multifeedlengthenabled=true", "multifeedresponse multifeedsoundenabled"},
+    {"multifeedlengthenabled=true sheetheight=40800", "multifeedlength"},
     {"multifeeduddssensitivity=low",
      "multifeeduddssensorcenter multifeeduddssensorleft multifeeduddssensorleftcenter multifeeduddssensorright "
      "multifeeduddssensorrightcenter"},
     {"multifeeduddssensitivity=low multifeeduddssensorcenter=ignorezone", "multifeeduddssensorzoneheight"},
     {"printerenabled=true",
      "printer printerdate printerdatedelimiter printerdateformat printerfont printerindexdigits printerindexformat "
-     "printerposition printertime printertimeformat printerwritesequencemessage1 printerwritesequencemessage2 "
+     "printertime printertimeformat printerwritesequencemessage1 printerwritesequencemessage2 "
      "printerwritesequencemessage3 printerwritesequencemessage4 printerwritesequencemessage5 printerwritesequencemessage6 "
      "printerwritesequencestring"},
+    {"printerenabled=true sheetheight=40800", "printerposition"},
     {"snaptosizeenabled=true", "snaptosize"},
-    {"splitdocumentcount=intotwoimages", "splitdocumentlength1 splitdocumentlengthmode"},
-    {"splitdocumentcount=intotwoimages splitdocumentlengthmode=between", "splitdocumentlength2"},
+    {"splitdocumentcount=intotwoimages", "splitdocumentlengthmode"},
+    {"splitdocumentcount=intotwoimages sheetheight=40800", "splitdocumentlength1"},
+    {"splitdocumentcount=intotwoimages splitdocumentlengthmode=between sheetheight=40800", "splitdocumentlength2"},
     {"stampborder=on", "stampbordercolorhex stampborderthickness"},
     {"stampgraphic=on", "stampgraphicalignment stampgraphicfilename"},
     {"stamptext=on",
