@@ -81,9 +81,9 @@ TEST_F(Channel, RegistersWhatThePanelShallShow)
     EXPECT_THAT(Registration(R"("JobInfoId":"0")"), HasSubstr(R"("SecurityPin":"","JobInfoId":"0","DisplayImage":""})"));
     Write(m_folder + "/test.buttons", "<ocpbuttons>\n");  // as a script begins that writes it line by line
     EXPECT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("button file has gone AWOL"); }));
-    EXPECT_TRUE(Exists(m_folder + "/test.buttons"));
     Bind(Button(1, "", "/nowhere"));
-    EXPECT_TRUE(OsTestWaitUntil([&] { return !Exists(m_folder + "/test.buttons"); }));
+    EXPECT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("these programs aren't found"); }));
+    EXPECT_TRUE(Exists(m_folder + "/test.buttons"));
     EXPECT_FALSE(m_installation.IsLogged("12\"34") || m_installation.IsLogged("12\\\"34"));
 }
 
