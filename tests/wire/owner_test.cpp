@@ -118,8 +118,9 @@ TEST_P(Owner, IsThereForEveryProgramAfterEachReturn)
         EXPECT_EQ(Status("interfaceclose"), "success");
     };
     OsTestProcess programs[] = {OsTestProcess([&] { follow("one"); }), OsTestProcess([&] { follow("two"); })};
-    for (OsTestProcess& program : programs)
-        program.Go();
+    programs[0].Go();
+    ASSERT_TRUE(await(file(0, "one")));  // a session's begin has the scanner for itself
+    programs[1].Go();
     for (int round = 0; round < kRounds; ++round) {
         ASSERT_TRUE(await(file(round, "one")) && await(file(round, "two")));
         scanner->Do("unplug");
