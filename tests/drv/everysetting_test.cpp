@@ -82,7 +82,8 @@ const std::map<std::string, std::string> kEveryValues = {
     {"windowenabled", "true"},
 };
 
-// What the scanner is told in other words; nothing for what is the driver's own, or decides which images it is asked for.
+// What the scanner is told in other words; nothing for what is the driver's own, belongs to a service, or decides which
+// images it is asked for.
 const std::map<std::string, std::string> kEveryTranslated = {
     {"adfunique", ""},
     {"autocolorcontent", "<autocolordetect>on</autocolordetect>"},
@@ -93,6 +94,9 @@ const std::map<std::string, std::string> kEveryTranslated = {
     {"blankimagesize", ""},
     {"calibrationtype", ""},
     {"devicetype", ""},
+    {"diagcleanmode", ""},
+    {"diagimagetest", ""},
+    {"diaglockcamera", ""},
     {"ecdoenum", "<ecdo>Red</ecdo>"},
     {"edgefillallsides", ""},
     {"edgefillallsize", ""},
@@ -103,6 +107,10 @@ const std::map<std::string, std::string> kEveryTranslated = {
     {"inputdocument", ""},
     {"language", ""},
     {"lowpowermodeunique", ""},
+    {"magnificationfrontx", ""},
+    {"magnificationfronty", ""},
+    {"magnificationrearx", ""},
+    {"magnificationreary", ""},
     {"previewmode", ""},
     {"printer", ""},
     {"printerwritesequencestring", "<printerwritesequence1>"},
@@ -145,8 +153,12 @@ std::optional<std::string> EveryOther(const std::string& id, const std::string& 
     return std::nullopt;
 }
 
-TEST(EverySetting, ReachesTheScanner)
+// In quarters, which run side by side.
+class EverySetting : public testing::TestWithParam<int> {};
+
+TEST_P(EverySetting, ReachesTheScanner)
 {
+    constexpr int kParts = 4;
     OsTestFrontEnd application;
     application.Open("inquiry everything\nsheets 1\n");
     std::map<std::string, std::string> needs;
@@ -165,9 +177,10 @@ TEST(EverySetting, ReachesTheScanner)
     };
 
     int sent = 0;
+    int number = 0;
     std::istringstream guide(OsTestInstallation::Read(SUITE_SOURCE_DIR "/docs/settings.md"));
     for (std::string row; std::getline(guide, row);) {
-        if (!row.starts_with("| `"))
+        if (!row.starts_with("| `") || number++ % kParts != GetParam())
             continue;
         const std::string id = row.substr(3, row.find('`', 3) - 3);
         const std::string report = prepare(id);
@@ -180,12 +193,11 @@ TEST(EverySetting, ReachesTheScanner)
         const auto value = EveryOther(id, report);
         if (!value)
             continue;
-        prepare(id);
+        application.module.Tasks();  // some settings live in the scanner, and go there at once
         EXPECT_EQ(application.Set(id, *value), id == kEveryFactorys ? "badvalue" : "success") << id << " " << *value;
         const auto translated = kEveryTranslated.find(id);
         if (translated != kEveryTranslated.end() && translated->second.empty())
             continue;
-        application.module.Tasks();
         EXPECT_EQ(application.Status("scanbegin"), "success") << id;
         EXPECT_EQ(application.Status("scanend"), "success") << id;
         std::string told;
@@ -199,7 +211,9 @@ TEST(EverySetting, ReachesTheScanner)
         EXPECT_TRUE(reached) << id << " " << *value;
         sent += reached;
     }
-    EXPECT_GT(sent, 100);  // else the guide has changed its form
+    EXPECT_GT(sent, 25);  // else the guide has changed its form
 }
+
+INSTANTIATE_TEST_SUITE_P(Quarter, EverySetting, testing::Range(0, 4));
 
 }  // namespace
