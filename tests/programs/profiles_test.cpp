@@ -17,6 +17,9 @@ for command in sys.argv[3:]:
 
 TEST_F(Profiles, GoFromOneAccountToAnother)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "python can't load a library that needs the sanitizer";
+#endif
     const std::string package = "<id>profilelist</id><filename>/tmp/package</filename>";
     const auto call = [](const std::string& user, const std::string& entry, const Words& commands) {
         Words words = {"/usr/bin/python3", "/tmp/tool", kDriver, entry, "<interfaceopen></interfaceopen>"};
