@@ -18,8 +18,8 @@ protected:
         if (geteuid() != 0)
             GTEST_SKIP() << "only root can act as other users";
         const std::string install = "'" SUITE_SOURCE_DIR "/tools/install_tree' --without-service '" SUITE_BUILD_DIR "' ";
-        ASSERT_EQ(system((install + m_installation.Brand() + " >/dev/null").c_str()), 0);
-        std::filesystem::copy_file(SUITE_BUILD_DIR "/scanpages", m_installation.Opt("/scanpages"));
+        const std::string copy = " && install '" SUITE_BUILD_DIR "/scanpages' " + m_installation.Opt();
+        ASSERT_EQ(system((install + m_installation.Brand() + " >/dev/null" + copy).c_str()), 0);
     }
 
     // In the data folder, where there is one.

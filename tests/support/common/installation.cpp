@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -26,7 +27,8 @@ OsTestInstallation::OsTestInstallation(const std::string& constants) : m_brand("
 {
     RemoveDeadInstallations();
     setenv("ZOR_COMPANYNAMESHORT", m_brand.c_str(), 1);
-    // Folders, owners and languages depend on these, and they differ from machine to machine.
+    // Folders, owners, modes and languages depend on these, and they differ from machine to machine.
+    umask(022);
     setenv("TERM", "xterm", 1);
     setenv("LANG", "en_US.UTF-8", 1);
     const passwd* const user = getpwuid(geteuid());

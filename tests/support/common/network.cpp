@@ -21,10 +21,10 @@ void NetworkMust(int result, const char* what)
     abort();
 }
 
-// The kernel ends it when the test crashes.
+// The kernel ends it when the test crashes. What it prints is waited for, in English.
 OsTestCommand& NetworkStart(std::list<OsTestCommand>& peers, std::vector<std::string> words)
 {
-    words.insert(words.begin(), {"setpriv", "--pdeathsig", "KILL"});
+    words.insert(words.begin(), {"setpriv", "--pdeathsig", "KILL", "env", "LC_ALL=C"});
     return peers.emplace_back(words);
 }
 

@@ -84,10 +84,9 @@ OsTestSandbox::OsTestSandbox(bool hurried)
         fs::create_directories(folder);
     SandboxDo({"chmod", "-R", "777", kSandboxReports, "/var/pilvo"});
     // Other users may not get into the build folder.
-    fs::create_directories("/run/bin");
     for (const char* const program : {"scanpages", "watchscanner", "scanner"})
         if (const fs::path built = fs::path(SUITE_BUILD_DIR) / program; fs::is_regular_file(built))
-            fs::copy_file(built, fs::path("/run/bin") / program);
+            SandboxDo({"install", "-D", "-t", "/run/bin", built});
     fs::copy_file(SUITE_SOURCE_DIR "/tests/tsan.supp", "/run/tsan.supp");
 
     // Relative: a sanitizer would make the folders of a path as it starts, before umockdev's preload can be called.
@@ -153,7 +152,8 @@ void OsTestSandbox::Set(const std::string& name, const std::string& value)
 
 void OsTestSandbox::UseLegacyModel()
 {
-    fs::copy(SUITE_BUILD_DIR "/legacy", kLibraries, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    for (const fs::path& library : SandboxFiles(SUITE_BUILD_DIR "/legacy"))
+        SandboxDo({"install", "-t", kLibraries, library});
 }
 
 // ---- Programs ----
