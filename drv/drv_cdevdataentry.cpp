@@ -178,7 +178,7 @@ CDevDataEntry::Result CDevDataEntry::Transfer(bool exports, const Arguments& arg
 
 const char* CDevDataEntry::WithDatabase(const std::function<const char*(CDriver*, CDatabase*, CDev*)>& work)
 {
-    const std::lock_guard command(g_drvshared.commandlock);
+    const DrvTurns::Turn turn = g_drvshared.turns.Take();
     if (CDriver* const session = g_drvshared.session) {
         const DrvInterfaceScope settingsprogram(session->GetGui(), "DataEntry");
         return work(session, session->GetDatabase(), session->GetDev());

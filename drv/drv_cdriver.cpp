@@ -12,6 +12,7 @@
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_text.h"
+#include "drv/drv_turns.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -33,11 +34,11 @@ void SetIfSupported(CDatabase* database, EDBID id, int value)
 
 }  // namespace
 
-CDriver::CDriver(const char* interfaceopen, std::mutex& command)
+CDriver::CDriver(const char* interfaceopen, DrvTurns& turns)
     : m_reply(OsNew<COsXmlTask>(nullptr, kReplyBytes)), m_eventreply(OsNew<COsXmlTask>(nullptr, kEventReplyBytes)),
       m_database(OsNew<CDatabase>(interfaceopen)), m_commands(OsNew<CDrvProcessCommands>(this)),
       m_dev(OsNew<CDev>(m_database, this, FlatbedAfterAdf, static_cast<CDevData*>(nullptr), &m_devdata)),
-      m_gui(OsNew<CDrvGuiImpl>(this)), m_commandlock(command)
+      m_gui(OsNew<CDrvGuiImpl>(this)), m_turns(turns)
 {
     s_drvGui = m_gui;
 }
@@ -66,6 +67,11 @@ void CDriver::SetState(EDRVSTATE state)
     m_state = state;
     if (g_poslog)
         g_poslog->SetDsState(state == DRV_STATE_CLOSED ? kLogWithoutSession : static_cast<int>(state));
+}
+
+bool CDriver::HasAnotherEndedTheScan() const
+{
+    return m_scanendedby != std::thread::id() && m_scanendedby != std::this_thread::get_id();
 }
 
 const char* CDriver::Process(const char* task)
@@ -199,8 +205,10 @@ void CDriver::ScanEnd(bool gui, bool)
     m_flatbedcomes = false;
     m_database->ClearDbState(DB_STATE_SCANLEARN);
     SetIfSupported(m_database, DB_ID_PREVIEWIMAGEACQUIRE, kDbFalse);
-    if (!gui && m_state >= DRV_STATE_SCANNING)
+    if (!gui && m_state >= DRV_STATE_SCANNING) {
         SetState(DRV_STATE_HELD);
+        m_scanendedby = std::this_thread::get_id();
+    }
     m_gui->Action(DRV_GUIACTION_RESETFLAGS, nullptr);
 }
 
@@ -303,8 +311,8 @@ EOSSTS CDriver::FlatbedAfterAdf(void* driver)
 void CDriver::ScanFromFlatbed()
 {
     constexpr int kCommandMs = 50;
-    std::unique_lock command(m_commandlock, std::defer_lock);
-    while (!command.try_lock()) {
+    DrvTurns::Turn turn;
+    while (!(turn = m_turns.TryToTake())) {
         if (m_adftoflatbed.GetCommand() != OS_THREADCMD_RUN)
             return;
         std::this_thread::sleep_for(std::chrono::milliseconds(kCommandMs));

@@ -3,7 +3,7 @@
 // allowed. One per process, because the database's settings are process-wide.
 
 #include <atomic>
-#include <mutex>
+#include <thread>
 
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_types.h"
@@ -16,13 +16,14 @@ class CDevData;
 class CDrvGuiImpl;
 class CDrvProcessCommands;
 class COsXmlTask;
+class DrvTurns;
 
 enum EDRVSCANTYPE : int32_t { DRV_SCANTYPE_NORMAL = 1, DRV_SCANTYPE_PREVIEW = 2, DRV_SCANTYPE_AUTOCOLORLEARN = 3 };
 
 class CDriver {
 public:
-    // command: held by whoever calls Process or Close. A scan that goes on by itself takes it, too.
-    CDriver(const char* interfaceopen, std::mutex& command);
+    // Process and Close are called in the caller's turn. A scan that goes on by itself takes one, too.
+    CDriver(const char* interfaceopen, DrvTurns& turns);
     ~CDriver();
     CDriver(const CDriver&) = delete;
     CDriver& operator=(const CDriver&) = delete;
@@ -55,6 +56,8 @@ public:
     // The front end's scan, begun by the settings program. The next output tells the front end of a failure.
     EDEVSTS ScanBeginUnasked();
     void ScanEnd(bool gui, bool unused);
+    // Whether that was another thread than the calling one, which may still be taking images.
+    bool HasAnotherEndedTheScan() const;
     EDEVSTS GetOutput(char* report, int size, int* images, int* pages, int* pageimages);
     void SetGotImage() { m_gotimage = true; }
     bool NeedRescanFromFlatbed();
@@ -81,7 +84,7 @@ private:
     CDrvAssistant m_assistant;
     std::atomic<EDRVSTATE> m_state{DRV_STATE_CLOSED};
 
-    std::mutex& m_commandlock;
+    DrvTurns& m_turns;
     COsThread m_adftoflatbed;
     std::atomic<bool> m_flatbedcomes{false};              // that thread has been started
     std::atomic<EDEVSTS> m_scanfailure{DEV_STS_SUCCESS};  // of a begin that no command asked for: the next output
@@ -93,6 +96,7 @@ private:
     std::atomic<int> m_nextid{0};
     std::atomic<bool> m_gotimage{false};
     bool m_asksinvain = false;                  // the latest command found no image
+    std::thread::id m_scanendedby;              // none before the first scan has ended
     std::atomic<bool> m_imageannounced{false};  // until the queue was found empty again
     bool m_held = false;
 };

@@ -198,8 +198,11 @@ const char* CDrvProcessCommands::Process(const char* task)
         return Answer("fail");
     if (m_refusal || !m_command || !m_command->handler)
         return Answer(m_refusal ? m_refusal : "badcmd");
-    if (!(m_command->states >> m_driver->GetState() & 1))
-        return Answer("invalidstate");
+    if (!(m_command->states >> m_driver->GetState() & 1)) {
+        const bool takesimages =
+            m_command->handler == &CDrvProcessCommands::GetOutput || m_command->handler == &CDrvProcessCommands::ImageEnd;
+        return Answer(takesimages && m_driver->HasAnotherEndedTheScan() ? "cancel" : "invalidstate");
+    }
     if (m_command->scanner == kLeavesScanner)
         return (this->*m_command->handler)();
     if (m_command->scanner == kTakesIdleScanner && m_driver->GetDev()->IsCalibrating())

@@ -57,7 +57,7 @@ const char* Open(const char* task)
     if (!s_drvServicesWait && !DrvServicesAcquire(task))
         return COsXmlTask::ReportStatusFail();
     s_drvServicesWait = true;
-    CDriver* session = OsNew<CDriver>(task, g_drvshared.commandlock);
+    CDriver* session = OsNew<CDriver>(task, g_drvshared.turns);
     if (session && !session->IsWhole())
         OsDelete(session);
     const char* const reply = session ? session->Process(task) : COsXmlTask::ReportStatusFail();
@@ -90,24 +90,20 @@ const char* Close()
 }
 
 // A getoutput may wait for paper for ever, a calibration for its lamps, and any command for image processing that hangs.
-void BreakIn(std::unique_lock<std::mutex>& command, bool endssession)
+DrvTurns::Turn TakeToLeave(bool endssession)
 {
-    constexpr std::chrono::milliseconds kLook{20};
     constexpr std::chrono::seconds kPatience{10};
-    const auto begin = std::chrono::steady_clock::now();
-    while (!command.try_lock()) {
-        {
-            const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
-            if (CDriver* const session = g_drvshared.session) {
-                session->CancelScan();
-                if (endssession)
-                    session->GetDev()->CalibrateStopWaiting();
-                if (std::chrono::steady_clock::now() - begin >= kPatience)
-                    session->GetDev()->GiveUpProcessing(0);
-            }
-        }
-        std::this_thread::sleep_for(kLook);
-    }
+    return g_drvshared.turns.TakeToLeave([=, begin = std::chrono::steady_clock::now()] {
+        const std::lock_guard<std::mutex> lock(g_drvshared.sessionlock);
+        CDriver* const session = g_drvshared.session;
+        if (!session)
+            return;
+        session->CancelScan();
+        if (endssession)
+            session->GetDev()->CalibrateStopWaiting();
+        if (std::chrono::steady_clock::now() - begin >= kPatience)
+            session->GetDev()->GiveUpProcessing(0);
+    });
 }
 
 const char* Enter(const char* task)
@@ -120,13 +116,15 @@ const char* Enter(const char* task)
     if (name == "scanrequeststop")
         return AskBeside(&CDriver::ScanRequestStop, task);
 
-    std::unique_lock<std::mutex> command(g_drvshared.commandlock, std::defer_lock);
+    DrvTurns::Turn turn;
     std::optional<DevLeaving> leaving;
     if (name == "scanend" || name == "sessionend" || name == "interfaceclose") {
         leaving.emplace();
-        BreakIn(command, /*endssession=*/name != "scanend");
+        turn = TakeToLeave(/*endssession=*/name != "scanend");
+    } else if (name == "getoutput" || name == "imageend") {
+        turn = g_drvshared.turns.TakeBesideLeaving();
     } else {
-        command.lock();
+        turn = g_drvshared.turns.Take();
     }
     if (name == "interfaceopen")
         return s_drvReplies->Keep(Open(task));

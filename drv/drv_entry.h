@@ -6,12 +6,14 @@
 #include <string>
 #include <thread>
 
+#include "drv/drv_turns.h"
+
 class CDriver;
 
 struct DrvShared {
-    std::mutex commandlock;      // one command at a time: the database takes no locks
+    DrvTurns turns;
     std::mutex sessionlock;      // for the calls that must get through while a command waits; held only for moments
-    CDriver* session = nullptr;  // changed under both locks, used under either
+    CDriver* session = nullptr;  // changed in one's turn and under the lock, used in either
 };
 extern DrvShared g_drvshared;
 
