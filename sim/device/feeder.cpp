@@ -118,8 +118,13 @@ Feeder::Output Feeder::MakeImage(const ScriptStep& sheet, const ScanWindow& wind
         return {"criticalerror", ""};
 
     std::string report;
-    for (const auto& [name, value] : sheet.fields)  // whoever reads it takes the first of a name
-        report += Tag(name, value);
+    for (const auto& [name, value] : sheet.fields) {  // whoever reads it takes the first of a name
+        constexpr std::string_view kRear = "rear.";
+        if (!name.starts_with(kRear))
+            report += Tag(name, value);
+        else if (view.camera == "rear")
+            report += Tag(name.substr(kRear.size()), value);
+    }
     report += CdataTag("imagefilename", file);
     report += Tag("imageid", number * 100L + static_cast<long>(index));
     report += Tag("windowid", window.id);

@@ -115,12 +115,12 @@ std::string Scanner::Handle(const Element& command, std::string& reports)
     for (const Command& known : kCommands) {
         if (command.name != known.name)
             continue;
-        if (!m_online && !known.offline)
+        if (!IsOnline() && !known.offline)
             return "disconnected";
         return (this->*known.handler)(command, reports);
     }
     if (CustomColors::Knows(command.name))
-        return m_online ? m_colors.Do(command, reports) : "disconnected";
+        return IsOnline() ? m_colors.Do(command, reports) : "disconnected";
     OsLogError("unknown command...<%s>", command.name.c_str());
     return "fail";
 }
@@ -135,6 +135,8 @@ std::string Scanner::PassThrough(const Element& command, std::string& reports)
 std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
 {
     m_online = true;
+    if (!IsOnline())
+        return "disconnected";
     if (!m_settings.Load(m_flatbed ? "flatbed" : m_script.inquiry)) {
         OsLogError("no such inquiry...<%s>", m_script.inquiry.c_str());
         return "fail";
@@ -145,7 +147,9 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
     reports += Tag("reportconfig", Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) +
                                        Tag("wire", std::string("usb")) + Tag("serialnumber", ValueOf("serialnumber")));
     if (!m_flatbed && !m_script.accessory.empty())
-        reports += Tag("reportresource", Tag("flatbed", m_script.accessory));
+        reports += Tag("reportresource", Tag("flatbed", m_script.accessory) +
+                                             Tag("resource", Tag("devicetype", std::string("flatbedaccessory")) +
+                                                                 Tag("devicefilename", std::string("simulated"))));
     reports += Tag("reportinterfaceopen", Tag("simulate", Tag("simulation", std::string("true"))));
     reports += Tag("reportinquiry", Tag("enum", Tag("id", std::string("language")) + Tag("value", std::string("en_usa"))));
     return "success";
@@ -153,16 +157,17 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
 
 std::string Scanner::GetVersionUser(const Element&, std::string& reports)
 {
-    reports += Tag("reportversionuser", Tag("versiondevicemanager", std::string("1.0")) +
-                                            Tag("versionfirmware", std::string("1.2.3")) +
-                                            Tag("versiondevice", std::string("1.0")));
+    const std::string device = m_flatbed ? "2.0" : "1.0";
+    reports += Tag("reportversionuser", Tag("versiondevicemanager", device) +
+                                            Tag("versionfirmware", std::string(m_flatbed ? "4.5.6" : "1.2.3")) +
+                                            Tag("versiondevice", device));
     return "success";
 }
 
 std::string Scanner::QuerySupport(const Element&, std::string& reports)
 {
-    reports +=
-        Tag("reportversion", Tag("versionnumber", std::string("1020300")) + Tag("versiontext", std::string("simulated")));
+    reports += Tag("reportversion", Tag("versionnumber", std::string(m_flatbed ? "4050600" : "1020300")) +
+                                        Tag("versiontext", std::string("simulated")));
     std::string inquiry = m_settings.Inquiry();
     const std::string feature = "<id>" + m_script.lacks + "</id>";
     if (const size_t at = inquiry.find(feature); at != inquiry.npos)
@@ -177,6 +182,8 @@ std::string Scanner::RegisterCallback(const Element& command, std::string&)
         return "fail";
     const std::string& name = command.Get("callbackname");
     for (const ScriptEvent& event : m_script.events) {
+        if (m_flatbed)
+            break;  // these are the feeder scanner's
         if (event.name == "button" && name == "buttonevent")
             m_callbacks.Call(name, Tag("button", event.value), event.milliseconds, [this, button = event.value] {
                 const std::lock_guard lock(m_lock);
@@ -185,7 +192,21 @@ std::string Scanner::RegisterCallback(const Element& command, std::string&)
         else if (event.name != "button" && name == "connectionchange")
             Connect(event.name == "connected", event.milliseconds);
     }
+    if (m_flatbed && name == "connectionchange")
+        WatchSwitch(/*on=*/true);
     return "success";
+}
+
+// The accessory's own power switch. Its answers follow at once, what it tells a little later.
+void Scanner::WatchSwitch(bool on)
+{
+    constexpr int kLookMs = 10;
+    m_callbacks.Call("", "", kLookMs, [this, on] {
+        const bool now = !ScriptIsFlatbedOff();
+        if (now != on)
+            Connect(now, 0);
+        WatchSwitch(now);
+    });
 }
 
 void Scanner::Connect(bool online, int milliseconds)

@@ -82,6 +82,8 @@ private:
     std::string ValueOf(const std::string& id) const;
     int NumberOf(const std::string& id) const;
     void Connect(bool online, int milliseconds);
+    void WatchSwitch(bool on);
+    bool IsOnline() const { return m_online && !(m_flatbed && ScriptIsFlatbedOff()); }
     bool WarmUp(std::string& reports);
 
     const std::string m_serial = "12345678";

@@ -156,7 +156,7 @@ std::string Scanner::ScanRequestStop(const Element&, std::string&)
 
 std::string Scanner::GetOutput(const Element&, std::string& reports)
 {
-    if (!m_online)
+    if (!IsOnline())
         return "disconnected";
     if (!m_feeder)
         return "invalidstate";

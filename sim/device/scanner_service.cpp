@@ -12,10 +12,25 @@
 
 // ---- Single values ----
 
+namespace {
+
+// An accessory is a device of its own: what it tells of itself differs from what the scanner beside it does.
+constexpr int kFlatbedClockAhead = 24 * 60 * 60;  // seconds
+constexpr std::pair<const char*, const char*> kFlatbedValues[] = {
+    {"serialnumber", "87654321"}, {"meterfirstscan", "2024/01/31 09:30:00.000"},
+    {"meterpagecount", "70"},     {"meterlampfront", "71"},
+    {"meterpower", "72"},
+};
+
+}  // namespace
+
 std::string Scanner::ValueOf(const std::string& id) const
 {
     if (const auto changed = m_values.find(id); changed != m_values.end())
         return changed->second;
+    for (const auto& [name, value] : kFlatbedValues)
+        if (m_flatbed && id == name)
+            return value;
     if (id == "serialnumber")
         return m_serial;
     if (id == "paperdetected")
@@ -25,7 +40,7 @@ std::string Scanner::ValueOf(const std::string& id) const
     if (id == "meterfirstscan")
         return "2025/07/21 08:00:00.000";
     if (id == "timedate" || id == "timedateutc") {
-        const time_t now = time(nullptr);
+        const time_t now = time(nullptr) + (m_flatbed ? kFlatbedClockAhead : 0);
         tm parts = {};
         char text[32];
         strftime(text, sizeof text, "%Y/%m/%d %H:%M:%S.000",

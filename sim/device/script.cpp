@@ -121,6 +121,12 @@ std::string Script::TakeAnswer(const std::string& command)
     return "";
 }
 
+bool ScriptIsFlatbedOff()
+{
+    const char* const file = ScriptFile();
+    return file && access((std::string(file) + ".off").c_str(), F_OK) == 0;
+}
+
 void ScriptLog(const std::string& command, const std::string& content)
 {
     const char* const file = ScriptFile();

@@ -9,6 +9,7 @@
 //     lampswarming 2            the lamps need two seconds after the first scanbegin or calibratebegin
 //     paper 9920 14030          the following sheets have this size, in 1/1200 inch (8.5 x 11 inches at first)
 //     sheet                     a sheet; with fields for the report of its images: sheet multifeed=true patchtype=patchtype4
+//                               (rear.blankimagecontent=0: of the rear one only)
 //     sheets 5                  five of them
 //     pause 200                 the next sheet comes after 200 ms: noimageready
 //     paperjam                  the scan ends here with this status; any status word will do
@@ -24,6 +25,8 @@
 //     pad ziriv.setinput 40000 1  the reply is that many bytes longer, once
 //     pieces 3                  image processing sends each reply in three pieces
 //     takes calibraterun 300    this command answers after 300 ms
+//
+// While there is a file ZOR_SIMSCRIPT + ".off", the flatbed accessory is switched off.
 //
 // Every task that the module gets is written to the file ZOR_SIMSCRIPT + ".log": one line with the command, a blank and the
 // task's content. The commands of a flatbed accessory's module are called flatbed.resourcelock and so on, here and there,
@@ -87,6 +90,8 @@ struct Script {
     std::string TakeAnswer(const std::string& command);
     static ScriptStep Page() { return {.kind = ScriptStep::Sheet, .width = 10200, .height = 13200}; }
 };
+
+bool ScriptIsFlatbedOff();
 
 // Appends a task to the script's log.
 void ScriptLog(const std::string& command, const std::string& content);

@@ -26,6 +26,14 @@ void OsTestModule::AddFlatbed(const std::string& model) const
     std::filesystem::copy_file(SUITE_BUILD_DIR "/model/zor_pilvo/lib/device.so", folder / "device.so");
 }
 
+void OsTestModule::SwitchFlatbed(bool on) const
+{
+    if (on)
+        std::filesystem::remove(m_script + ".off");
+    else
+        OsTestInstallation::Write(m_script + ".off", "");
+}
+
 std::vector<std::string> OsTestModule::Tasks(bool content) const
 {
     const std::string log = Log();

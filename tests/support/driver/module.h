@@ -14,6 +14,7 @@ public:
     void SetScript(const std::string& script) const;
     // A second module, for a flatbed accessory, in a model folder of its own.
     void AddFlatbed(const std::string& model) const;
+    void SwitchFlatbed(bool on) const;
 
     // The tasks since the last call, as "command content" or the command alone.
     std::vector<std::string> Tasks(bool content = false) const;
