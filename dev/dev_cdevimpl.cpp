@@ -162,7 +162,7 @@ EDEVSTS CDevImpl::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, ED
 EDEVSTS CDevImpl::SetOcpButtons(const char* text)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
-    return m_pod->devdevice->SetOcpButtons(m_pod->database->GetFirmware(), text);
+    return m_pod->devdevice->SetOcpButtons(text);
 }
 
 EDEVSTS CDevImpl::Sortappconfig(const char* text)

@@ -55,7 +55,7 @@ struct DevImplPod {
     EDEVDRIVER drivertype = DEV_DRIVER_APPLICATION;
     // What the interface open loaded (0 none, 3 all), then the slot of the latest scan.
     std::atomic<EDBID_FIRMWARE> firmwarecurrent{kDevNoModule};
-    EDBID_FIRMWARE firmwaresetup = kDevNoModule;  // of the set-up exchange under way
+    EDBID_FIRMWARE firmwaresetup = kDevNoModule;  // of the set-up exchange under way, none between two
     std::atomic<bool> updatemeters{false};
     std::atomic<EDEVSTS> callbackstatus{DEV_STS_SUCCESS};  // the first refusal of a value
     CDbDatum* unread = nullptr;                            // when reading this one was refused
@@ -150,6 +150,7 @@ public:
     void SetupEnd(bool cancel);
     EDEVSTS SetAttributes(bool settingsonly, bool flatbed);
     // Send the database's settings task to the slot that the current settings scan from.
+    EDBID_FIRMWARE GetSettingsSlot();
     const char* ScannerEntry();
     const char* ZuvOrare();
     static EOSSTS ScannerEntryCallbackFriend(void* devimpl);
@@ -245,6 +246,7 @@ public:
     // ---- Values that live in the scanner: dev_cdevimpl_values.cpp ----
 
     EDEVSTS GetConfig(EDBID_FIRMWARE firmware, EDBID id);
+    EDEVSTS AskSerialNumber(EDBID_FIRMWARE firmware);  // into the model configuration
     EDEVSTS ClearMeters();
     EDEVSTS GetCartridgeDetected();
     EDEVSTS SetSortingFeature(EDB_SORTER_FEATURE feature, const char* text);

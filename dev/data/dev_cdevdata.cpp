@@ -44,7 +44,7 @@ std::string DevDataPath(CDatabase* database, EDBID_FIRMWARE firmware, const char
     const char* const model = firmware == DB_ID_FIRMWARE_ENUM_FLATBED
                                   ? DevConfigText(database, "modeldirectoryflatbed")
                                   : g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODELDIRECTORYREAL);
-    const char* const serialnumber = DevConfigText(database, "serialnumber");
+    const char* const serialnumber = DevSerialNumber(database, firmware);
     char path[512] = "";
     COsCfg::GetPath(path, sizeof path, OS_PATH_WRITEABLE_FOLDER_XMODELDIRX_DATA_XSERIALNUMBERX, "XMODELDIRX", model,
                     "XSERIALNUMBERX", serialnumber[0] ? serialnumber : "00000000");
@@ -139,7 +139,7 @@ EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, C
     COsXmlTask text(nullptr, kDevTaskBytes);
     text.StartNonTask("device", 1);
     text.AddArgumentCheck("model", database->GetModelName(firmware));
-    text.AddArgumentCheck("serialnumber", DevConfigText(database, "serialnumber"));
+    text.AddArgumentCheck("serialnumber", DevSerialNumber(database, firmware));
     text.AddArgumentCheck("devicetype", devicetype[0] ? devicetype : "flatbed");
     text.AddArgument("time", time);
     for (const DevVersion& version : kDevVersions)

@@ -91,7 +91,7 @@ public:
     EDEVSTS ResetConsumableMeter(const char* text);
     EDEVSTS GetConsumableMeters(char** text);  // released by the caller
     EDEVSTS GetCartridgeDetected();
-    EDEVSTS SetOcpButtons(EDBID_FIRMWARE firmware, const char* text);
+    EDEVSTS SetOcpButtons(const char* text);
     EDEVSTS GetOcpButton(EDBID_FIRMWARE firmware);
     EDEVSTS Sortappconfig(const char* text);
     EDEVSTS SetSortingFeature(EDB_SORTER_FEATURE feature, const char* text);
@@ -126,6 +126,8 @@ private:
     using Entry = char* (*)(char*);
 
     bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
+    // The scanner itself: the feeder's module, or the flatbed's where there is no feeder.
+    EDBID_FIRMWARE MainSlot() const { return IsLoaded(kDevAdf) || !IsLoaded(kDevFlatbed) ? kDevAdf : kDevFlatbed; }
     bool IsOnline(EDBID_FIRMWARE firmware);
     void WaitForFlatbed();
     EDBID_FIRMWARE CalibratedSlot();

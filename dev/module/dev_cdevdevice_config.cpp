@@ -160,11 +160,12 @@ EDEVSTS CDevDevice::SendMeterCommand(EDBID_FIRMWARE firmware, EDEVCMDTYPE type, 
     return DEV_STS_FAIL;
 }
 
+// A flatbed accessory has no printer.
 EDEVSTS CDevDevice::GetCartridgeDetected()
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::GetCartridgeDetected()");
     DevCommand command(this, "getcartridgedetected");
-    return command ? command.Send(m_database->GetFirmware(), m_database) : DEV_STS_FAIL;
+    return command ? command.Send(MainSlot(), m_database) : DEV_STS_FAIL;
 }
 
 EDEVSTS CDevDevice::GetOcpButton(EDBID_FIRMWARE firmware)
@@ -243,9 +244,11 @@ EDEVSTS CDevDevice::SetSortingFeature(EDB_SORTER_FEATURE, const char* text)
     return DevIsMissing(text, "a_szXml") ? DEV_STS_FAIL : SendText(nullptr, nullptr, text);
 }
 
-EDEVSTS CDevDevice::SetOcpButtons(EDBID_FIRMWARE firmware, const char* text)
+// It has no panel either.
+EDEVSTS CDevDevice::SetOcpButtons(const char* text)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetOcpButtons()");
+    const EDBID_FIRMWARE firmware = MainSlot();
     const size_t length = text ? strlen(text) : 0;
     DevCommand command(this, "setocpbuttons", nullptr, length);
     if (!command)

@@ -5,6 +5,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
+#include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/module/dev_cdevdevice_command.h"
 #include "dev/module/replies/dp_reports.h"
@@ -37,6 +38,7 @@ EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE firmware, bool setupscan)
     DevCommand command(this, "setupbegin");
     if (!command)
         return DEV_STS_FAIL;
+    m_database->ConfigDelete("skipimageprocessing", DevTargetOf(firmware));  // the set-up's end may ask for it anew
     command->AddArgument("setupscan", DevBool(setupscan));
     command->AddArgument("previewmode", DevBool(m_database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue));
     command->AddArgument("papersource", source->lexicon);

@@ -73,29 +73,6 @@ void DevAddDriverExtension(COsXmlTask* task, const char* cfgmgrdata)
     task->FinalizeCommand("cfgmgrdata");
 }
 
-// While a reply is read, the database's current slot tells whose model it names. No rules run for the moment's change.
-class DevSlotOfReply {
-public:
-    DevSlotOfReply(CDatabase* database, EDBID_FIRMWARE firmware) : m_datum(database->Find(DB_ID_FIRMWARE))
-    {
-        if (!m_datum)
-            return;
-        m_former = m_datum->GetCurrentLongNoCallback();
-        m_datum->SetCurrentLongSimple(firmware);
-    }
-    ~DevSlotOfReply()
-    {
-        if (m_datum)
-            m_datum->SetCurrentLongSimple(m_former);
-    }
-    DevSlotOfReply(const DevSlotOfReply&) = delete;
-    DevSlotOfReply& operator=(const DevSlotOfReply&) = delete;
-
-private:
-    CDbDatum* m_datum;
-    int m_former = 0;
-};
-
 }  // namespace
 
 // ---- Interface ----
@@ -123,9 +100,7 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE firmware, bool usesziriv)
         OsLogDebug("drvlet: updating interfaceinfo for devicemanager");
         DevAddDriverExtension(m_opentask, DevConfigText(m_database, "cfgmgrdata"));
     }
-    const char* const reply = SendCommand(m_opentask, "interfaceopen", firmware);
-    const DevSlotOfReply slot(m_database, firmware);
-    return Dispatch(reply, m_database, true, firmware);
+    return Dispatch(SendCommand(m_opentask, "interfaceopen", firmware), m_database, true, firmware);
 }
 
 void CDevDevice::InterfaceClose(EDBID_FIRMWARE firmware)
@@ -238,7 +213,7 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
     OsLogDebug("CompleteOpen: past the lock...");
     if (firmware != kDevNoModule)
         m_database->SetCurrentLongFromId(DB_ID_FIRMWARE, firmware, false);
-    const EDBID_FIRMWARE slot = m_database->GetFirmware();
+    const EDBID_FIRMWARE slot = firmware != kDevNoModule ? firmware : m_database->GetFirmware();
     SetDeviceStatus(slot, 1);
     if (const EDEVSTS status = LearnModule(slot))
         return status;

@@ -99,6 +99,8 @@ EDEVSTS CDevImpl::CompleteOpen(bool calledback)
     for (const EDBID_FIRMWARE firmware : {kDevAdf, kDevFlatbed}) {
         if (!m_pod->devdata || !(firmware == kDevAdf ? HasFeeder() : HasFlatbed()))
             continue;
+        if (!DevSerialNumber(m_pod->database, firmware)[0])
+            AskSerialNumber(firmware);  // the files lie in a folder of that name
         m_pod->devdata->CreateOnlineFile(firmware, m_pod->database);
         m_pod->devdata->UpdateDeviceXml(firmware, m_pod->database, m_pod->dev);
     }

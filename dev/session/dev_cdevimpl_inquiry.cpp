@@ -271,7 +271,7 @@ void InquiryReport::WriteIdentity()
     const bool hasmodel = m_writer.Has("model", DB_CONFIGTARGET_FLATBED);
     m_writer.String("modelflatbed", m_writer.Text(hasmodel ? "model" : "devicefriendlyname", DB_CONFIGTARGET_FLATBED), true);
     if (!InquiryIsNumber(m_writer.Text("serialnumber", kInquiryModel)) && m_database->IsIdSupported(DB_ID_SERIALNUMBER))
-        m_database->GetCurrentStringFromId(DB_ID_SERIALNUMBER);  // asks the scanner
+        m_device.AskSerialNumber(kDevAdf);
     if (const char* const serialnumber = m_writer.Text("serialnumber", kInquiryModel); InquiryIsNumber(serialnumber))
         m_writer.String("serialnumber", serialnumber, false);
 }

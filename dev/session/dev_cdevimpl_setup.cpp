@@ -138,6 +138,7 @@ EDEVSTS CDevImpl::SendAttributes(EDBID_FIRMWARE slot, CDevZiriv* ziriv, bool set
     const bool processing = ziriv && ziriv->UseImageProcessing(nullptr, nullptr);
     const EDBSTS sent =
         m_pod->database->MakeXmlAll(processing ? ZuvOrareCallbackFriend : nullptr, ScannerEntryCallbackFriend, this);
+    m_pod->firmwaresetup = kDevNoModule;
     if (sent == DB_STS_SUCCESS)
         return DEV_STS_SUCCESS;
     const EDEVSTS status = sent == kOffline ? DEV_STS_DISCONNECTED : DEV_STS_FAIL;
@@ -147,18 +148,21 @@ EDEVSTS CDevImpl::SendAttributes(EDBID_FIRMWARE slot, CDevZiriv* ziriv, bool set
 
 // ---- Called by the database for each command that it has written ----
 
+// Whom the database writes its settings for: it addresses both devices in turn with some of them.
+EDBID_FIRMWARE CDevImpl::GetSettingsSlot()
+{
+    return m_pod->database->NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
+}
+
 const char* CDevImpl::ScannerEntry()
 {
-    const bool flatbed = m_pod->database->NeedScanFromFlatbed(false);
-    return m_pod->devdevice ? m_pod->devdevice->ScannerEntry(flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF,
-                                                             m_pod->database->GetDbMakeXml()->task)
+    return m_pod->devdevice ? m_pod->devdevice->ScannerEntry(GetSettingsSlot(), m_pod->database->GetDbMakeXml()->task)
                             : nullptr;
 }
 
 const char* CDevImpl::ZuvOrare()
 {
-    const bool flatbed = m_pod->database->NeedScanFromFlatbed(false);
-    CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, flatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF);
+    CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, GetSettingsSlot());
     return ziriv ? ziriv->ZuvOrare(m_pod->database->GetDbMakeXml()->task, /*text=*/nullptr, /*forwardall=*/false,
                                    /*lock=*/true)
                  : nullptr;
@@ -173,7 +177,7 @@ EOSSTS CDevImpl::ScannerEntryCallbackFriend(void* devimpl)
     CDevDevice* const device = self->m_pod->devdevice;
     if (!device)
         return OS_STS_SUCCESS;
-    switch (device->Dispatch(reply, nullptr, false, self->m_pod->firmwaresetup)) {
+    switch (device->Dispatch(reply, nullptr, false, self->GetSettingsSlot())) {
     case DEV_STS_SUCCESS: return OS_STS_SUCCESS;
     case DEV_STS_DISCONNECTED: return OS_STS_OFFLINE;
     default: return OS_STS_FAIL;

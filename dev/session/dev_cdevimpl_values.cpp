@@ -99,10 +99,14 @@ EOSSTS ValueSet(const Value& value)
 }
 
 // Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
-const char* ValueDeviceType(CDatabase* database)
+const char* ValueDeviceType(CDatabase* database, EDBID_FIRMWARE firmware)
 {
-    return database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL) ? database->GetCurrentDeviceType()
-                                                                                    : nullptr;
+    if (!database->ConfigExists("usedevicetypecommandset", DB_CONFIGTARGET_MODEL))
+        return nullptr;
+    if (firmware == kDevAdf)
+        return "adf";
+    return database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL) ? "flatbedviaadf"
+                                                                           : DevConfigText(database, "devicetypeflatbed");
 }
 
 // ---- The kinds of values ----
@@ -134,9 +138,12 @@ EOSSTS GetImageAddress(const Value& value)
     return value.IsIdle(kValueGetAddress) ? ValueGet(value, kDevAdf) : OS_STS_SUCCESS;
 }
 
+// A set-up sends each device the time of its own clock.
 EOSSTS GetTime(const Value& value)
 {
-    return value.IsIdle(kValueGet) ? ValueGet(value, value.database->GetFirmware()) : OS_STS_SUCCESS;
+    const bool settingup = value.device->m_pod->firmwaresetup != kDevNoModule;
+    const EDBID_FIRMWARE firmware = settingup ? value.device->GetSettingsSlot() : value.database->GetFirmware();
+    return value.IsIdle(kValueGet) ? ValueGet(value, firmware) : OS_STS_SUCCESS;
 }
 
 EOSSTS SetPaperSource(const Value& value)
@@ -178,10 +185,8 @@ EOSSTS GetSerialNumber(const Value& value)
     CDatabase* const database = value.database;
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
-    const char* const devicetype = ValueDeviceType(database);
-    value.RecordGet(devicetype ? value.host->GetSerialNumber(firmware, devicetype)
-                               : value.host->GetConfig(firmware, value.id));
-    const char* number = DevConfigText(database, "serialnumber");
+    value.RecordGet(value.device->AskSerialNumber(firmware));
+    const char* number = DevSerialNumber(database, firmware);
     if (!number[0])
         number = "00000000";
     // Past the rule that refuses it from everybody but the settings program.
@@ -197,7 +202,7 @@ EOSSTS SetSerialNumber(const Value& value)
     CDatabase* const database = value.database;
     const DpDeviceExchange exchange(database);
     const EDBID_FIRMWARE firmware = database->GetFirmware();
-    const char* const devicetype = ValueDeviceType(database);
+    const char* const devicetype = ValueDeviceType(database, firmware);
     value.RecordSet(devicetype ? value.host->SetSerialNumber(firmware, devicetype)
                                : value.host->SetConfig(firmware, value.id));
     return OS_STS_SUCCESS;
@@ -329,6 +334,14 @@ EDEVSTS CDevImpl::GetConfig(EDBID_FIRMWARE firmware, EDBID id)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
     return m_pod->devdevice->GetConfig(firmware, id);
+}
+
+EDEVSTS CDevImpl::AskSerialNumber(EDBID_FIRMWARE firmware)
+{
+    OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
+    const char* const devicetype = ValueDeviceType(m_pod->database, firmware);
+    return devicetype ? m_pod->devdevice->GetSerialNumber(firmware, devicetype)
+                      : m_pod->devdevice->GetConfig(firmware, DB_ID_SERIALNUMBER);
 }
 
 EDEVSTS CDevImpl::GetCartridgeDetected()

@@ -151,11 +151,11 @@ int CDispatch::Process(const char* reply, const DpContext& context, bool interfa
         return DP_STS_FAIL;
     m_full->SetAtomIncrement(kDpNodes);
     m_full->SetDispatchAtomIncrement(kDpNodes);
-    m_reports->inquiry.SetInterfaceopen(interfaceopen);
-    m_reports->inquiry.SetFirmware(firmware);
     m_reports->status.Clear();  // a reply without a status must not repeat the last one's
-    const EOSSTS status = m_full->DocumentLoadAndDispatch(reply, const_cast<DpContext*>(&context));
-    m_reports->inquiry.SetInterfaceopen(false);
+    DpContext answer = context;
+    answer.firmware = firmware;
+    answer.interfaceopen = interfaceopen;
+    const EOSSTS status = m_full->DocumentLoadAndDispatch(reply, &answer);
     if (status != OS_STS_SUCCESS) {
         OsLogError("DocumentLoadAndDispatch failed...<%d>", status);
         return DP_STS_FAIL;

@@ -18,6 +18,10 @@ struct DpContext {
     CDatabase* database = nullptr;
     DeviceLog* log = nullptr;
     bool keepssettings = false;  // read beside the thread that changes them: only the model configuration learns
+
+    // Set by CDispatch::Process
+    EDBID_FIRMWARE firmware = {};  // the device that answers, whichever one the user has chosen
+    bool interfaceopen = false;    // it answers to the opening
 };
 
 // The code of each status word of a reply.

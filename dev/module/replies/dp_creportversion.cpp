@@ -12,11 +12,10 @@ namespace {
 
 using VersionSetter = void (CDbVersion::*)(const char*);
 
-// Into the version of the module that the database works with.
 EOSSTS VersionStore(const OsXmlCallback* element, const char* version, VersionSetter adf, VersionSetter flatbed)
 {
     if (CDatabase* const database = DpDatabase(element))
-        (database->GetDbVersion()->*(database->GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED ? flatbed : adf))(version);
+        (database->GetDbVersion()->*(DpFirmware(element) == DB_ID_FIRMWARE_ENUM_FLATBED ? flatbed : adf))(version);
     return OS_STS_SUCCESS;
 }
 

@@ -24,6 +24,12 @@ inline CDatabase* DpSettings(const OsXmlCallback* element)
     return static_cast<const DpContext*>(element->pvArg)->keepssettings ? nullptr : DpDatabase(element);
 }
 
+// The device that answers: the feeder scanner or the flatbed beside it.
+inline EDBID_FIRMWARE DpFirmware(const OsXmlCallback* element)
+{
+    return static_cast<const DpContext*>(element->pvArg)->firmware;
+}
+
 inline DeviceLog* DpLog(const OsXmlCallback* element)
 {
     return static_cast<const DpContext*>(element->pvArg)->log;
@@ -126,16 +132,7 @@ class CReportCartridgeDetected {
 // ---- What the scanner can do, and who it is ----
 
 class CReportInquiry {
-public:
-    // How the next inquiry is kept: as the answer to the opening or to a later question, and for which module.
-    void SetInterfaceopen(bool interfaceopen) { m_interfaceopen = interfaceopen; }
-    void SetFirmware(EDBID_FIRMWARE firmware) { m_firmware = firmware; }
-
-private:
     OS_XML_HANDLER(CReportInquiry, EnterReportinquiry);
-
-    bool m_interfaceopen = false;
-    EDBID_FIRMWARE m_firmware = {};
 };
 
 class CReportInterfaceOpen {

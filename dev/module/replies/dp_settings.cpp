@@ -7,6 +7,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
+#include "dev/dev_configtext.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"
 #include "os/usb/os_usbtext.h"
@@ -92,11 +93,6 @@ void DpStoreWord(CDatabase* database, const DpSetting& setting, const char* word
         DpStoreLong(database, setting, value->value);
 }
 
-EDBCONFIGTARGET DpTargetOf(EDBID_FIRMWARE firmware)
-{
-    return firmware == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-}
-
 }  // namespace
 
 DpDeviceExchange::DpDeviceExchange(CDatabase* database)
@@ -139,6 +135,7 @@ EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit)
         return OS_STS_SUCCESS;
 
     const char* const content = element->szContent;
+    const EDBID_FIRMWARE firmware = DpFirmware(element);
     constexpr size_t kFirstScanLength = 23;
     switch (setting->form) {
     case DpForm::Ignored: break;
@@ -151,20 +148,17 @@ EOSSTS DpStoreSetting(const OsXmlCallback* element, const char* unit)
         else
             OsLogError("Invalid meterfirstscan detected...<%s> (discarding it and continuing)", content);
         break;
-    case DpForm::Model: {
-        const EDBID_FIRMWARE firmware = database->GetFirmware();
-        database->ConfigSetString("model", content, DpTargetOf(firmware));
+    case DpForm::Model:
+        database->ConfigSetString("model", content, DevTargetOf(firmware));
         database->SetModelName(firmware, content);
         break;
-    }
-    case DpForm::Wire: {
-        const EDBID_FIRMWARE firmware = database->GetFirmware();
-        database->ConfigSetString("wire", content, DpTargetOf(firmware));
+    case DpForm::Wire:
+        database->ConfigSetString("wire", content, DevTargetOf(firmware));
         database->SetWire(firmware, content);
         break;
-    }
     case DpForm::SerialNumber:
-        database->ConfigSetString("serialnumber", OsUsbCleanSerialNumber(content, unit).c_str(), DB_CONFIGTARGET_MODEL);
+        database->ConfigSetString("serialnumber", OsUsbCleanSerialNumber(content, unit).c_str(),
+                                  DevSerialNumberTarget(firmware));
         break;
     }
     return OS_STS_SUCCESS;
