@@ -103,6 +103,12 @@ int CDev::GetDeviceStatus()
     return m_pdevimpl->GetDeviceStatus();
 }
 
+bool CDev::IsGone(EDBID_FIRMWARE firmware)
+{
+    OS_FORWARD(m_pdevimpl, false);
+    return m_pdevimpl->IsGone(firmware);
+}
+
 EDEVSTS CDev::GetDeviceStatusCallback()
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);
@@ -223,6 +229,12 @@ void CDev::GiveUpProcessing(int waited)
 {
     OS_FORWARD(m_pdevimpl);
     m_pdevimpl->GiveUpProcessing(waited);
+}
+
+bool CDev::ScanNeeds(EDBID_FIRMWARE firmware)
+{
+    OS_FORWARD(m_pdevimpl, false);
+    return m_pdevimpl->ScanNeeds(firmware);
 }
 
 bool CDev::ScanIsScanning()

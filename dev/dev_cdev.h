@@ -40,8 +40,9 @@ public:
 
     // Status and texts
     const char* GetLexiconStatus(EDEVSTS status);
-    int GetDeviceStatus();              // kDevAllOnline or kDevNotAllOnline
-    EDEVSTS GetDeviceStatusCallback();  // of the latest value that the scanner was asked for or handed
+    int GetDeviceStatus();                 // the scanner's: kDevAllOnline or kDevNotAllOnline
+    bool IsGone(EDBID_FIRMWARE firmware);  // that device, also a flatbed accessory, was there and isn't now
+    EDEVSTS GetDeviceStatusCallback();     // of the latest value that the scanner was asked for or handed
     void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);
     const char* GetLastErrorText();
@@ -66,7 +67,8 @@ public:
     // that waits for it. The next scan starts it again.
     void GiveUpProcessing(int waited);
     bool ScanIsScanning();
-    bool ScanIsFlatbedNext();  // the feeder was empty, and the flatbed was allowed, too
+    bool ScanNeeds(EDBID_FIRMWARE firmware);  // a scan runs that can't go on without that device
+    bool ScanIsFlatbedNext();                 // the feeder was empty, and the flatbed was allowed, too
     EDEVSTS GetOutput(char* report, int size, int* imagecount, int* pagecount, int* pageimagecount);
     EDEVSTS ImageEnd(const char* file);
     EDEVSTS UserInput(const char* text);

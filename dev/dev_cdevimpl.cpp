@@ -86,6 +86,11 @@ bool CDevImpl::IsOnline()
     return GetDeviceStatus() == kDevAllOnline;
 }
 
+bool CDevImpl::IsGone(EDBID_FIRMWARE firmware)
+{
+    return m_pod->devdevice && m_pod->devdevice->IsGone(firmware);
+}
+
 int CDevImpl::GetDriverState()
 {
     return g_poslog ? g_poslog->GetDsState() : int{DRV_STATE_CLOSED};

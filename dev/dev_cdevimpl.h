@@ -119,7 +119,8 @@ public:
 
     static const char* GetLexiconStatus(EDEVSTS status);
     int GetDeviceStatus();
-    bool IsOnline();  // every loaded module is
+    bool IsOnline();  // the scanner; not whether a flatbed accessory beside it is, too
+    bool IsGone(EDBID_FIRMWARE firmware);
     EDEVSTS GetDeviceStatusCallback();
     void SetDeviceStatusCallback(EDEVSTS status);
     void SetLastErrorText(const char* text);
@@ -223,6 +224,7 @@ public:
     const char* ScanStatisticsGetSheetCount();
     bool ScanIsDiscardBlankImage();
     bool ScanIsScanning();
+    bool ScanNeeds(EDBID_FIRMWARE firmware);
     void ScanRegisterFirstImageCallback(DevCallback callback, void* user);
     void ScanRegisterImageAvailableCallback(DevCallback callback, void* user);
     void ScanThreadImageAvailable();

@@ -142,7 +142,7 @@ enum EDEVSTOPACTION : int32_t {
     DEV_STOPACTION_DISCONNECTED = 3,
 };
 
-// The answers of GetDeviceStatus, which sees all loaded modules as one scanner.
+// The answers of GetDeviceStatus.
 inline constexpr int kDevAllOnline = 2;
 inline constexpr int kDevNotAllOnline = 3;
 

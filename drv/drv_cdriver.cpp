@@ -181,7 +181,7 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
         return status;
     m_database->ClearDbState(DB_STATE_SCANLEARN);
     SetState(before);
-    if (status == DEV_STS_DISCONNECTED)
+    if (status == DEV_STS_DISCONNECTED && !IsFlatbedGone(status))
         m_dev->SetDriverEvent(DEV_EVENT_DEVICEOFFLINE, nullptr, kDevNoModule);
     return status;
 }
@@ -230,6 +230,12 @@ bool CDriver::NeedRescanFromFlatbed()
 {
     return !m_gotimage && m_database->GetScanSource() == DB_SCANSOURCE_ADF &&
            m_database->GetCurrentLongFromId(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO;
+}
+
+bool CDriver::IsFlatbedGone(EDEVSTS status)
+{
+    return status == DEV_STS_DISCONNECTED && m_database->NeedScanFromFlatbed(false) &&
+           m_dev->GetDeviceStatus() == kDevAllOnline;
 }
 
 EDEVSTS CDriver::AutoColorLearn()

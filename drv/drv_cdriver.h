@@ -61,6 +61,8 @@ public:
     EDEVSTS GetOutput(char* report, int size, int* images, int* pages, int* pageimages);
     void SetGotImage() { m_gotimage = true; }
     bool NeedRescanFromFlatbed();
+    // Whether that status of a scan is its flatbed accessory's, while the scanner itself is there.
+    bool IsFlatbedGone(EDEVSTS status);
     EDEVSTS AutoColorLearn();
     void CmdReportWindowList(bool unused, COsXmlTask* task);
     DeviceLog* GetDeviceLog() { return &m_devicelog; }

@@ -127,7 +127,7 @@ void CDevData::DestroyOnlineFile(EDBID_FIRMWARE firmware)
 
 EOSSTS CDevData::UpdateDeviceXml(EDBID_FIRMWARE firmware, CDatabase* database, CDev* dev)
 {
-    if (!dev || dev->GetDeviceStatus() != kDevAllOnline)
+    if (!dev || dev->GetDeviceStatus() != kDevAllOnline || dev->IsGone(firmware))
         return OS_STS_SUCCESS;
     OsTimeRecord now{};
     char time[20] = "";

@@ -208,8 +208,10 @@ void CDevDevice::Unload(EDBID_FIRMWARE firmware, CDevData* data)
     SessionEnd(firmware, data);
     InterfaceClose(firmware);
     for (const EDBID_FIRMWARE slot : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {
-        if ((firmware == slot || firmware == kDevBothModules) && m_entry[slot].exchange(nullptr))
+        if ((firmware == slot || firmware == kDevBothModules) && m_entry[slot].exchange(nullptr)) {
             m_library[slot]->SharedLibraryFree();
+            m_connection[slot] = Connection::Offline;
+        }
     }
 }
 

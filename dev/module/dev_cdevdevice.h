@@ -41,8 +41,10 @@ public:
 
     // State
     void SetDeviceStatus(EDBID_FIRMWARE firmware, int online);  // 1 online, 0 offline
-    int GetDeviceStatus();                                      // kDevAllOnline or kDevNotAllOnline
-    int GetFirmware();                                          // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
+    int GetDeviceStatus();  // kDevAllOnline or kDevNotAllOnline: of the scanner, whatever a flatbed accessory beside it does
+    // Whether that device was there and is offline now, or given up.
+    bool IsGone(EDBID_FIRMWARE firmware) const { return m_connection[firmware] == Connection::Offline; }
+    int GetFirmware();  // the loaded modules: 0 none, 1 feeder, 2 flatbed, 3 both
     void WIAMode(EDEVWIAMODE mode);
     int GetLampWarmupTimeout();             // milliseconds; -1000 when the scanner didn't say
     bool SetAllowResourceLock(bool allow);  // the former value
@@ -57,6 +59,17 @@ public:
     void SessionEnd(EDBID_FIRMWARE firmware, CDevData* data);
     void SessionBounce();
     EDEVSTS NotifyDeviceStatusDeviceOnline(EDBID_FIRMWARE firmware, bool online);
+
+    // The accessory's part of a command that goes to both devices; send answers the module's status. The feeder works
+    // without the flatbed: one that is away isn't asked, and "disconnected" says the same before its module has told.
+    template <class Send>
+    EDEVSTS SendToFlatbedToo(Send send)
+    {
+        if (!IsLoaded(kDevFlatbed) || (IsLoaded(kDevAdf) && IsGone(kDevFlatbed)))
+            return DEV_STS_SUCCESS;
+        const EDEVSTS status = send();
+        return status == DEV_STS_DISCONNECTED && IsLoaded(kDevAdf) ? DEV_STS_SUCCESS : status;
+    }
 
     // The scanner's locks
     EDEVSTS ResourceBegin(bool keeplocked);
@@ -128,8 +141,8 @@ private:
     bool IsLoaded(EDBID_FIRMWARE firmware) const { return m_entry[firmware].load() != nullptr; }
     // The scanner itself: the feeder's module, or the flatbed's where there is no feeder.
     EDBID_FIRMWARE MainSlot() const { return IsLoaded(kDevAdf) || !IsLoaded(kDevFlatbed) ? kDevAdf : kDevFlatbed; }
-    bool IsOnline(EDBID_FIRMWARE firmware);
     void WaitForFlatbed();
+    bool IsEachInquired() const;
     EDBID_FIRMWARE CalibratedSlot();
     EDEVSTS InquireModule(EDBID_FIRMWARE slot);
     EDEVSTS LearnModule(EDBID_FIRMWARE slot);
@@ -158,15 +171,16 @@ private:
     void* m_opencompleteuser = nullptr;
     EDEVWIAMODE m_wiamode = DEV_WIAMODE_NONE;
 
-    // Guarded by one lock for all hosts of the process.
-    bool m_online[kDevModuleSlots] = {};
-    int m_onlinestatus = 2;  // a value of DB_ID_DEVICEONLINE
+    // What each device was last known to be
+    enum class Connection { Untold, Offline, Online };
+    std::atomic<Connection> m_connection[kDevModuleSlots] = {};
 
     // How far each module's session has come. A begin that follows a refused one goes on from there.
     enum class Stage { None, Incomplete, Begun, Inquired };
     std::atomic<Stage> m_stage[kDevModuleSlots] = {};
     bool m_inquiriesmerged = false;
     std::atomic<bool> m_resourcebegun{false};
+    bool m_flatbedlocked = false;  // alone, when a device came back to a scanner that is held; under m_resourcelock
     std::atomic<bool> m_allowresourcelock{false};
     std::atomic<EDBID_FIRMWARE> m_calibrated{kDevNoModule};  // whose calibration was begun
     std::atomic<bool> m_scanbegun{false};

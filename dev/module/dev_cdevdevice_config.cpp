@@ -79,9 +79,6 @@ EDEVSTS CDevDevice::SetConfig(EDBID_FIRMWARE firmware, EDBID id)
 {
     OS_FORWARD(m_database, DEV_STS_FAIL);
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetConfig()");
-    // Only the module that will scan needs to know the paper source.
-    if (id == DB_ID_PAPERSOURCE)
-        firmware = m_database->NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
     return SendValue(firmware, id, "setconfig", nullptr);
 }
 

@@ -3,6 +3,7 @@
 // feeder scanner first, their ends to the flatbed first.
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "db/core/db_cdatabase.h"
@@ -156,13 +157,14 @@ EDEVSTS CDevDevice::SessionBegin(DevMessageProc messageproc, EDBID_FIRMWARE firm
     }
 }
 
+// Until it is there, or has gone again.
 void CDevDevice::WaitForFlatbed()
 {
     constexpr unsigned kPatience = 10000;
     constexpr unsigned kPause = 20;
     OsLogDebug("CompleteOpen: adf is waiting for the flatbed...");
     unsigned waited = 0;
-    for (; !IsOnline(kDevFlatbed) && waited < kPatience; waited += kPause)
+    for (; m_connection[kDevFlatbed] == Connection::Untold && waited < kPatience; waited += kPause)
         COsTime::Sleep(kPause, OS_UNIT, __LINE__);
     OsLogDebug("CompleteOpen: adf is done waiting for the flatbed...%u", waited);
 }
@@ -185,6 +187,12 @@ EDEVSTS CDevDevice::InquireModule(EDBID_FIRMWARE slot)
     }
     m_stage[slot] = Stage::Inquired;
     return DEV_STS_SUCCESS;
+}
+
+bool CDevDevice::IsEachInquired() const
+{
+    return std::ranges::all_of(std::array{kDevAdf, kDevFlatbed},
+                               [this](EDBID_FIRMWARE slot) { return !IsLoaded(slot) || m_stage[slot] == Stage::Inquired; });
 }
 
 // That, and how it tells of its connection.
@@ -218,8 +226,8 @@ EDEVSTS CDevDevice::CompleteOpen(bool callback, EDBID_FIRMWARE firmware)
     if (const EDEVSTS status = LearnModule(slot))
         return status;
 
-    // With two modules the last one that comes online does it for both.
-    if (GetFirmware() != kDevBothModules || (IsOnline(kDevAdf) && IsOnline(kDevFlatbed))) {
+    // With two modules the last one that has answered does it for both.
+    if (IsEachInquired()) {
         m_inquiriesmerged = m_inquiriesmerged || m_database->ConfigProcessReportInquiry(nullptr, m_device);
         if (!m_inquiriesmerged) {
             OsLogSerious("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
@@ -294,15 +302,14 @@ EDEVSTS CDevDevice::ResourceBegin(bool keeplocked)
         if (const EDEVSTS status = Dispatch(ScannerEntry(kDevAdf, task), m_database, false, kDevAdf);
             status != DEV_STS_SUCCESS)
             return status;
-    if (IsLoaded(kDevFlatbed)) {
-        const EDEVSTS status = Dispatch(ScannerEntry(kDevFlatbed, task), m_database, false, kDevFlatbed);
-        if (status != DEV_STS_SUCCESS) {
-            if (IsLoaded(kDevAdf)) {
-                command.Restart("resourceend");
-                command.Exchange(kDevAdf);
-            }
-            return status;
+    const EDEVSTS status =
+        SendToFlatbedToo([&] { return Dispatch(ScannerEntry(kDevFlatbed, task), m_database, false, kDevFlatbed); });
+    if (status != DEV_STS_SUCCESS) {
+        if (IsLoaded(kDevAdf)) {
+            command.Restart("resourceend");
+            command.Exchange(kDevAdf);
         }
+        return status;
     }
     m_resourcebegun = true;
     return DEV_STS_SUCCESS;
@@ -317,6 +324,12 @@ void CDevDevice::ResourceEnd()
         if (IsLoaded(slot))
             if (DevCommand command(this, "resourceend"); command)
                 command.Exchange(slot);
+    const std::lock_guard lock(m_resourcelock);
+    if (!m_flatbedlocked || !m_resourcetask)
+        return;
+    m_flatbedlocked = false;
+    StartCommand(m_resourcetask, "resourceunlock");
+    SendCommand(m_resourcetask, "resourceunlock", kDevFlatbed);
 }
 
 bool CDevDevice::SetAllowResourceLock(bool allow)
@@ -340,11 +353,13 @@ EDEVSTS CDevDevice::ResourceLock(bool flatbedonly)
         if (const EDEVSTS status = Dispatch(exchange("resourcelock", kDevAdf), m_database, false, kDevAdf);
             status != DEV_STS_SUCCESS)
             return status;
-    if (!IsLoaded(kDevFlatbed))
-        return DEV_STS_SUCCESS;
-    const EDEVSTS status = Dispatch(exchange("resourcelock", kDevFlatbed), m_database, false, kDevFlatbed);
+    if (flatbedonly && !m_resourcebegun)
+        return DEV_STS_SUCCESS;  // it has been freed meanwhile
+    const EDEVSTS status =
+        SendToFlatbedToo([&] { return Dispatch(exchange("resourcelock", kDevFlatbed), m_database, false, kDevFlatbed); });
     if (status != DEV_STS_SUCCESS && adf)
         exchange("resourceunlock", kDevAdf);
+    m_flatbedlocked = m_flatbedlocked || (flatbedonly && status == DEV_STS_SUCCESS);
     return status;
 }
 
@@ -354,6 +369,7 @@ void CDevDevice::ResourceUnlock(bool flatbedonly)
     if (!m_resourcetask || (!m_allowresourcelock && !flatbedonly))
         return;
     const std::lock_guard lock(m_resourcelock);
+    m_flatbedlocked = false;
     for (const EDBID_FIRMWARE slot : {kDevFlatbed, kDevAdf}) {
         if (!IsLoaded(slot) || (flatbedonly && slot == kDevAdf))
             continue;

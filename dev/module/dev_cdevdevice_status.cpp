@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr int kDevOffline = DB_ID_DEVICEONLINE_ENUM_FALSE;
-constexpr int kDevOnline = DB_ID_DEVICEONLINE_ENUM_TRUE;
-
 // Guards the online flags of all hosts.
 OsSpinWord g_devonlinelock;
 
@@ -63,41 +60,32 @@ void CDevDevice::SetDeviceStatus(EDBID_FIRMWARE firmware, int online)
     if (!m_database)
         return;
     const EDBID_FIRMWARE slot = firmware == DB_ID_FIRMWARE_ENUM_ADF ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED;
-    const EDBID_FIRMWARE other = slot == DB_ID_FIRMWARE_ENUM_ADF ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
-    CDbDatum* const datum = m_database->FindDirect(DB_BIN_MACHINE, DB_ID_DEVICEONLINE);
-
-    int status;
-    int former;
+    const bool isscanner = slot == MainSlot();
+    CDbDatum* const datum = isscanner ? m_database->FindDirect(DB_BIN_MACHINE, DB_ID_DEVICEONLINE) : nullptr;
+    bool changes;
     {
         const OsSpinGuard lock(g_devonlinelock);
-        former = datum ? datum->GetCurrentLongNoCallback() : m_onlinestatus;
-        m_online[slot] = online != 0;
-        if (slot == DB_ID_FIRMWARE_ENUM_ADF || IsLoaded(slot))
-            m_onlinestatus = online && (!IsLoaded(other) || m_online[other]) ? kDevOnline : kDevOffline;
-        status = m_onlinestatus;
+        const Connection former = m_connection[slot].exchange(online ? Connection::Online : Connection::Offline);
+        changes = (former == Connection::Offline) == (online != 0);
         // Only the value: this may be the module's thread, and the database's rules belong to the session's.
         if (datum)
-            datum->SetCurrentLongSimple(status);
+            datum->SetCurrentLongSimple(online ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE);
     }
-    if (status == kDevOffline && m_device->ScanIsScanning())
+    if (!online && m_device->ScanNeeds(slot))
         m_device->ScanRequestStop(DEV_STOPACTION_DISCONNECTED);
-    // While two modules open, the second one has only not spoken yet: nothing is lost.
-    if (status == former || (online && status == kDevOffline))
+    if (!changes)
         return;
-    MessageProc(DEV_DLG_SCANNING, status == kDevOnline ? DEV_MSG_DEVICEONLINE : DEV_MSG_DEVICEOFFLINE, nullptr, 0);
-    m_device->SetDriverEvent(status == kDevOnline ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE, nullptr, firmware);
-}
-
-bool CDevDevice::IsOnline(EDBID_FIRMWARE firmware)
-{
-    const OsSpinGuard lock(g_devonlinelock);
-    return m_online[firmware];
+    // Applications stop at "deviceoffline", so a flatbed accessory goes without a word. Whoever was told "disconnected"
+    // waits for "deviceonline".
+    if (isscanner)
+        MessageProc(DEV_DLG_SCANNING, online ? DEV_MSG_DEVICEONLINE : DEV_MSG_DEVICEOFFLINE, nullptr, 0);
+    if (isscanner || (online && GetDeviceStatus() == kDevAllOnline))
+        m_device->SetDriverEvent(online ? DEV_EVENT_DEVICEONLINE : DEV_EVENT_DEVICEOFFLINE, nullptr, slot);
 }
 
 int CDevDevice::GetDeviceStatus()
 {
-    const OsSpinGuard lock(g_devonlinelock);
-    return m_onlinestatus == kDevOnline ? kDevAllOnline : kDevNotAllOnline;
+    return IsGone(MainSlot()) ? kDevNotAllOnline : kDevAllOnline;
 }
 
 EOSSTS CDevDevice::CallBackSetDeviceStatusAdf(void* argument)

@@ -142,6 +142,12 @@ bool CDevImpl::ScanIsScanning()
     return m_pod->scan.thread != nullptr;
 }
 
+// Nothing works without the feeder scanner; a flatbed accessory is missed only by a scan of its own.
+bool CDevImpl::ScanNeeds(EDBID_FIRMWARE firmware)
+{
+    return ScanIsScanning() && (firmware != DB_ID_FIRMWARE_ENUM_FLATBED || firmware == m_pod->firmwarecurrent);
+}
+
 EOSSTS CDevImpl::ScanThreadSetCommand(EOSTHREADCMD command)
 {
     DevScan& scan = m_pod->scan;

@@ -78,7 +78,9 @@ private:
     void Record(EDEVSTS outcome);
 
     bool IsStopped() const { return m_thread->GetCommand() != OS_THREADCMD_RUN; }
-    bool IsOffline() { return m_module.GetDeviceStatus() == kDevNotAllOnline; }
+    // The flatbed accessory scans only beside the feeder scanner.
+    bool IsScannerGone() { return m_module.GetDeviceStatus() == kDevNotAllOnline; }
+    bool IsOffline() { return IsScannerGone() || m_module.IsGone(m_firmware); }
     bool UsesZiriv() { return DevScanUsesZiriv(m_devimpl); }
     void Message(EDEVMSG message, int number = 0) { m_module.MessageProc(DEV_DLG_SCANNING, message, nullptr, number); }
     void Drop(const char* why);

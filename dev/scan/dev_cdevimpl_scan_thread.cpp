@@ -196,13 +196,15 @@ void DevScanRun::Finish(const DevScanEnding& ending)
     m_devimpl.ScanThreadImageAvailable();
     OsLogDebugAt(OS_LOG_DEVICEIO, "Exiting thread... edevsts=%d", told);
 
-    if (m_waitmessage && told != DEV_STS_DISCONNECTED)
-        Message(DEV_MSG_CLEAR);
     const bool lost = told == DEV_STS_DISCONNECTED || IsOffline();
+    // Nobody shows or announces that only the flatbed accessory is gone.
+    const bool scannerlost = lost && (m_firmware != kDevFlatbed || IsScannerGone());
+    if (m_waitmessage && !scannerlost)
+        Message(DEV_MSG_CLEAR);
     if (lost)
         recorded = DEV_STS_DISCONNECTED;
     TellEnd(told, recorded);
-    if (lost)
+    if (scannerlost)
         m_devimpl.SetDriverEvent(DEV_EVENT_DEVICEOFFLINE, nullptr, kDevNoModule, nullptr);
 
     OsDelete(m_scan.primary);  // uses the other one, so it goes first

@@ -118,18 +118,16 @@ EDEVSTS CDevImpl::CompleteOpen(bool calledback)
 bool CDevImpl::RegisterModuleCallbacks()
 {
     const auto add = [this](EDBID_FIRMWARE firmware, DevCallback button) {
-        if (RegisterCallback(firmware, "imageavailable", CallBackImageAvailable, this) != DEV_STS_SUCCESS) {
+        EDEVSTS status = RegisterCallback(firmware, "imageavailable", CallBackImageAvailable, this);
+        if (status != DEV_STS_SUCCESS)
             OsLogSerious("RegisterCallback failed...");
-            return false;
-        }
-        if (RegisterCallback(firmware, "buttonevent", button, this) != DEV_STS_SUCCESS) {
+        else if ((status = RegisterCallback(firmware, "buttonevent", button, this)) != DEV_STS_SUCCESS)
             OsLogError("Report status failed from <registercallback> buttonevent...");
-            return false;
-        }
-        return true;
+        return status;
     };
-    return (!HasFeeder() || add(kDevAdf, CallBackButtonEventAdf)) &&
-           (!HasFlatbed() || add(kDevFlatbed, CallBackButtonEventFlatbed));
+    return (!HasFeeder() || add(kDevAdf, CallBackButtonEventAdf) == DEV_STS_SUCCESS) &&
+           m_pod->devdevice->SendToFlatbedToo([&] { return add(kDevFlatbed, CallBackButtonEventFlatbed); }) ==
+               DEV_STS_SUCCESS;
 }
 
 void CDevImpl::ConnectValues()

@@ -86,7 +86,7 @@ int DiagNextPosition(EDBID id, int last, unsigned sources)
 EDEVSTS CDevImpl::DiagnosticSend(EDEVSTS (CDevDevice::*command)(EDBID_FIRMWARE))
 {
     const EDEVSTS status = (m_pod->devdevice->*command)(kDevAdf);
-    const EDEVSTS flatbed = HasFlatbed() ? (m_pod->devdevice->*command)(kDevFlatbed) : DEV_STS_SUCCESS;
+    const EDEVSTS flatbed = m_pod->devdevice->SendToFlatbedToo([&] { return (m_pod->devdevice->*command)(kDevFlatbed); });
     return status != DEV_STS_SUCCESS ? status : flatbed;
 }
 

@@ -238,7 +238,7 @@ EDEVSTS CDevImpl::GetEcdo()
         OsLogDebug("GetEcdo() - ADF does not support it");
         return DEV_STS_SUCCESS;
     }
-    const bool hasflatbed = HasFlatbed();
+    const bool hasflatbed = HasFlatbed() && !m_pod->devdevice->IsGone(kDevFlatbed);
     if (hasflatbed && !QueryEcdo(DB_ID_FIRMWARE_ENUM_FLATBED, task.get(), &flatbed->list, &flatbed->custom))
         *flatbed = {};
     if (EcdoFillChoices(*adf, hasflatbed ? flatbed.get() : nullptr, header, customheader))

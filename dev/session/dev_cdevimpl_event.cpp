@@ -45,12 +45,17 @@ static_assert(std::size(kEventWords) == DEV_EVENT_LAST + 1);
 
 // ---- Raising ----
 
-// The flatbed accessory's own lock follows the feeder scanner: it is free while that one is away.
+// The flatbed accessory's own lock follows the feeder scanner: it is free while that one is away. One that comes back by
+// itself knows of no lock either.
 void CDevImpl::LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware)
 {
     if (event != DEV_EVENT_DEVICEOFFLINE && event != DEV_EVENT_DEVICEONLINE)
         return;
-    if (GetDriverState() <= DRV_STATE_SESSION || firmware != DB_ID_FIRMWARE_ENUM_ADF || !m_pod->devdevice)
+    if (GetDriverState() <= DRV_STATE_SESSION || firmware == kDevNoModule || !m_pod->devdevice)
+        return;
+    if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED && event == DEV_EVENT_DEVICEONLINE)
+        m_pod->devdevice->ResourceLock(true);
+    if (firmware != DB_ID_FIRMWARE_ENUM_ADF)
         return;
     const std::string_view type = DevConfigText(m_pod->database, "devicetypeflatbed");
     if (type != "flatbedaccessory" && type != "flatbedintegrated")

@@ -90,8 +90,8 @@ EDEVSTS CDevImpl::BeginSessions()
     return status == DEV_STS_SUCCESS ? CompleteOpen(false) : status;
 }
 
-// The flatbed first, because the feeder's open waits for it. Without the flatbed the feeder works alone. Only a plain
-// failure makes the flatbed drop out.
+// The flatbed first, because the feeder's open waits for it. Without the flatbed the feeder works alone. One that fails or
+// has gone drops out.
 EDEVSTS CDevImpl::BeginBothSessions()
 {
     CDevDevice* const device = m_pod->devdevice;
@@ -99,8 +99,8 @@ EDEVSTS CDevImpl::BeginBothSessions()
         HasFlatbed() ? device->SessionBegin(m_pod->messageproc, kDevFlatbed, CompleteOpenCallback, this) : DEV_STS_SUCCESS;
     if (SessionIsTaken(flatbed))
         return flatbed;
-    if (flatbed == DEV_STS_FAIL) {
-        OsLogError("SessionBegin failed for the flatbed...%d", DEV_STS_FAIL);
+    if (flatbed == DEV_STS_FAIL || flatbed == DEV_STS_DISCONNECTED) {
+        OsLogError("SessionBegin failed for the flatbed...%d", flatbed);
         DropFlatbed();
     }
     const EDEVSTS status = device->SessionBegin(m_pod->messageproc, kDevAdf, CompleteOpenCallback, this);
@@ -108,7 +108,7 @@ EDEVSTS CDevImpl::BeginBothSessions()
         OsLogError("SessionBegin failed for the adf...%d", status);
         return status;
     }
-    if (HasFlatbed() && device->GetDeviceStatus() == kDevNotAllOnline) {
+    if (HasFlatbed() && device->IsGone(kDevFlatbed)) {
         OsLogError("Flatbed was removed while we were opening the adf...");
         DropFlatbed();
     }

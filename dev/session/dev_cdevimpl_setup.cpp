@@ -101,6 +101,10 @@ EDEVSTS CDevImpl::SetAttributes(bool settingsonly, bool flatbed)
         database->SetDbState(DB_STATE_PREVIEW);
     const EDBID_FIRMWARE slot =
         flatbed || database->NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
+    if (m_pod->devdevice->IsGone(slot)) {
+        OsLogError("Flatbed offline...");
+        return DEV_STS_DISCONNECTED;
+    }
 
     // The scanner decides anew whether image processing is left out.
     if (CDevZiriv* const active = m_pod->zirivactive[slot])
@@ -173,11 +177,13 @@ EOSSTS CDevImpl::ScannerEntryCallbackFriend(void* devimpl)
     CDevImpl* const self = static_cast<CDevImpl*>(devimpl);
     if (!self)
         return OS_STS_FAIL;
-    const char* const reply = self->ScannerEntry();
     CDevDevice* const device = self->m_pod->devdevice;
     if (!device)
         return OS_STS_SUCCESS;
-    switch (device->Dispatch(reply, nullptr, false, self->GetSettingsSlot())) {
+    const EDBID_FIRMWARE slot = self->GetSettingsSlot();
+    const auto send = [&] { return device->Dispatch(self->ScannerEntry(), nullptr, false, slot); };
+    const bool feederscans = slot == kDevFlatbed && self->m_pod->firmwaresetup == kDevAdf;
+    switch (feederscans ? device->SendToFlatbedToo(send) : send()) {
     case DEV_STS_SUCCESS: return OS_STS_SUCCESS;
     case DEV_STS_DISCONNECTED: return OS_STS_OFFLINE;
     default: return OS_STS_FAIL;
@@ -208,9 +214,10 @@ EDEVSTS CDevImpl::SetupBegin(bool setupscan)
 {
     OS_FORWARD(m_pod->devdevice, DEV_STS_FAIL);
     const EDEVSTS status = m_pod->devdevice->SetupBegin(DB_ID_FIRMWARE_ENUM_ADF, setupscan);
-    if (status != DEV_STS_SUCCESS || !HasFlatbed())
+    if (status != DEV_STS_SUCCESS)
         return status;
-    return m_pod->devdevice->SetupBegin(DB_ID_FIRMWARE_ENUM_FLATBED, setupscan);
+    return m_pod->devdevice->SendToFlatbedToo(
+        [&] { return m_pod->devdevice->SetupBegin(DB_ID_FIRMWARE_ENUM_FLATBED, setupscan); });
 }
 
 void CDevImpl::SetupEnd(bool cancel)

@@ -92,10 +92,10 @@ EOSSTS ValueGet(const Value& value, EDBID_FIRMWARE firmware)
     return value.RecordGet(value.host->GetConfig(firmware, value.id));
 }
 
-EOSSTS ValueSet(const Value& value)
+EOSSTS ValueSet(const Value& value, EDBID_FIRMWARE firmware)
 {
     const DpDeviceExchange exchange(value.database);
-    return value.RecordSet(value.host->SetConfig(value.database->GetFirmware(), value.id));
+    return value.RecordSet(value.host->SetConfig(firmware, value.id));
 }
 
 // Some modules serve several parts of a scanner, and want to be told which one is meant. Null for the others.
@@ -120,9 +120,10 @@ EOSSTS GetMagnification(const Value& value)
 
 EOSSTS SetMagnification(const Value& value)
 {
-    return value.MayTalk(kValueSet) ? ValueSet(value) : value.Unsent();
+    return value.MayTalk(kValueSet) ? ValueSet(value, value.database->GetFirmware()) : value.Unsent();
 }
 
+// The feeder counts documents and sheets.
 EOSSTS GetIndexing(const Value& value)
 {
     return value.IsIdle(kValueGetIndex) ? ValueGet(value, kDevAdf) : OS_STS_SUCCESS;
@@ -130,7 +131,7 @@ EOSSTS GetIndexing(const Value& value)
 
 EOSSTS SetIndexing(const Value& value)
 {
-    return value.MayTalk(kValueSetIndex) ? ValueSet(value) : OS_STS_SUCCESS;
+    return value.MayTalk(kValueSetIndex) ? ValueSet(value, kDevAdf) : OS_STS_SUCCESS;
 }
 
 EOSSTS GetImageAddress(const Value& value)
@@ -143,12 +144,23 @@ EOSSTS GetTime(const Value& value)
 {
     const bool settingup = value.device->m_pod->firmwaresetup != kDevNoModule;
     const EDBID_FIRMWARE firmware = settingup ? value.device->GetSettingsSlot() : value.database->GetFirmware();
-    return value.IsIdle(kValueGet) ? ValueGet(value, firmware) : OS_STS_SUCCESS;
+    if (!value.IsIdle(kValueGet) || (settingup && value.host->IsGone(firmware)))
+        return OS_STS_SUCCESS;
+    return ValueGet(value, firmware);
 }
 
+// The device that will scan hears of it. Before each scan it does again, so a flatbed that is away can be chosen, too.
 EOSSTS SetPaperSource(const Value& value)
 {
-    return value.MayTalk(kValueSetByUser) ? ValueSet(value) : OS_STS_SUCCESS;
+    if (!value.MayTalk(kValueSetByUser))
+        return OS_STS_SUCCESS;
+    const auto set = [&](EDBID_FIRMWARE firmware) {
+        const DpDeviceExchange exchange(value.database);
+        return value.host->SetConfig(firmware, value.id);
+    };
+    const EDBID_FIRMWARE firmware = value.device->GetSettingsSlot();
+    return value.RecordSet(firmware == kDevFlatbed ? value.host->SendToFlatbedToo([&] { return set(firmware); })
+                                                   : set(firmware));
 }
 
 // Feeder and flatbed accessory save power together.
@@ -157,8 +169,7 @@ EOSSTS SetPowerSaving(const Value& value)
     if (!value.MayTalk(kValueSetByUser))
         return OS_STS_SUCCESS;
     value.Record(value.host->SetConfig(kDevAdf, value.id));
-    if (value.device->HasFlatbed())
-        value.Record(value.host->SetConfig(kDevFlatbed, value.id));
+    value.Record(value.host->SendToFlatbedToo([&] { return value.host->SetConfig(kDevFlatbed, value.id); }));
     return OS_STS_SUCCESS;
 }
 
@@ -170,10 +181,8 @@ EOSSTS SetPowerOff(const Value& value)
     const EDBID_FIRMWARE former = value.database->GetEdbidFirmwareForceDownload();
     value.database->SetEdbidFirmwareForceDownload(kDevAdf);
     value.Record(value.host->SetConfig(kDevAdf, value.id));
-    if (value.device->HasFlatbed()) {
-        value.database->SetEdbidFirmwareForceDownload(kDevFlatbed);
-        value.Record(value.host->SetConfig(kDevFlatbed, value.id));
-    }
+    value.database->SetEdbidFirmwareForceDownload(kDevFlatbed);
+    value.Record(value.host->SendToFlatbedToo([&] { return value.host->SetConfig(kDevFlatbed, value.id); }));
     value.database->SetEdbidFirmwareForceDownload(former);
     return OS_STS_SUCCESS;
 }

@@ -264,7 +264,8 @@ EDEVSTS CDrvGuiImpl::RunPreview(Preview& preview, bool mayrescan)
         return status;
     }
 
-    const bool failed = status != DEV_STS_CANCEL && status != DEV_STS_DISCONNECTED;
+    // The window shows by itself that the scanner has gone, but not that only the flatbed has.
+    const bool failed = status != DEV_STS_CANCEL && (status != DEV_STS_DISCONNECTED || m_driver->IsFlatbedGone(status));
     OsLogDebug("%s", failed                     ? "GetImage failed..."
                      : status == DEV_STS_CANCEL ? "GetImage cancelled..."
                                                 : "GetImage disconnected...");
@@ -314,7 +315,7 @@ int CDrvGuiImpl::DispatcherRequestPreview(COsXml* request, long long reply)
         if (reset)
             SetPreviewFlag(DB_ID_PREVIEWMODE, false);
     }
-    if (status != DEV_STS_DISCONNECTED)
+    if (status != DEV_STS_DISCONNECTED || m_driver->IsFlatbedGone(status))
         MessageManagerClear(DEV_DLG_SCANNING);
     m_blRequestPreviewPressed = false;
     m_database->ClearDbState(DB_STATE_PREVIEW);

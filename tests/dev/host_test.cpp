@@ -118,13 +118,17 @@ TEST_F(ModuleHost, LocksBothModulesOrNone)
     EXPECT_THAT(m_module.Tasks(), ElementsAre("flatbed.resourceunlock", "resourceunlock"));
 }
 
-TEST_F(ModuleHost, IsOnlineWhenAllModulesAre)
+TEST_F(ModuleHost, IsOnlineWithoutItsAccessory)
 {
     OpenFlatbedToo();
-    m_host.SetDeviceStatus(kAdf, 1);
-    EXPECT_EQ(m_host.GetDeviceStatus(), kDevNotAllOnline);
-    m_host.SetDeviceStatus(kFlatbed, 1);
+    for (const EDBID_FIRMWARE device : {kAdf, kFlatbed})
+        m_host.SetDeviceStatus(device, 1);
+    m_host.SetDeviceStatus(kFlatbed, 0);
     EXPECT_EQ(m_host.GetDeviceStatus(), kDevAllOnline);
+    EXPECT_EQ(m_database->GetCurrentLongFromId(DB_ID_DEVICEONLINE), 2);
+    m_host.SetAllowResourceLock(true);
+    EXPECT_EQ(m_host.ResourceLock(false), 0);
+    EXPECT_THAT(m_module.Tasks(), ElementsAre("resourcelock"));
 
     char document[512];
     const auto report = [&](const char* online) {

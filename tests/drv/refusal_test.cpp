@@ -151,7 +151,7 @@ TEST(Refusals, ToBeginAScanEndIt)
     EXPECT_EQ(application.RunScan("sheet"), "fail");
 }
 
-TEST(Refusals, OfASessionKeepTheFlatbed)
+TEST(Refusals, OfASessionKeepFeederAndFlatbed)
 {
     for (const std::string command :
          {"sessionbegin", "querysupport", "flatbed.sessionbegin", "flatbed.querysupport", "registercallback"}) {
@@ -162,8 +162,10 @@ TEST(Refusals, OfASessionKeepTheFlatbed)
             ASSERT_EQ(application.Status("interfaceopen"), "success");
             EXPECT_EQ(application.Status("sessionbegin"), "busy");
             ASSERT_EQ(application.Status("sessionbegin"), "success");
-            EXPECT_EQ(application.Set("papersource", "flatbed"), "success");
-            EXPECT_EQ(application.RunScan("accessory zor_platen\nsheet"), "flatbed1 endofoutput");
+            for (const auto& [source, pages] : {std::pair{"adf", "front1 rear1"}, {"flatbed", "flatbed1"}}) {
+                EXPECT_EQ(application.Set("papersource", source), "success");
+                EXPECT_EQ(application.RunScan("accessory zor_platen\nsheet"), pages + std::string(" endofoutput"));
+            }
         });
         process.Go();
         ASSERT_EQ(process.Wait(), 0) << command;

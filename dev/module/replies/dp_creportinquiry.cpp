@@ -9,8 +9,8 @@ EOSSTS CReportInquiry::EnterReportinquiry(OsXmlCallback* element)
 {
     CDatabase* const database = DpDatabase(element);
     const bool interfaceopen = static_cast<const DpContext*>(element->pvArg)->interfaceopen;
-    if (!database ||
-        database->ConfigLoadReportInquiry(element->szContent, 0, interfaceopen, /*imageprocessing=*/false, DpFirmware(element)))
+    if (!database || database->ConfigLoadReportInquiry(element->szContent, 0, interfaceopen, /*imageprocessing=*/false,
+                                                       DpFirmware(element)))
         return OS_STS_SUCCESS;
     OsLogSerious("ConfigLoadReportInquiry failed...");
     return OS_STS_FAIL;
