@@ -139,14 +139,13 @@ EOSSTS GetImageAddress(const Value& value)
     return value.IsIdle(kValueGetAddress) ? ValueGet(value, kDevAdf) : OS_STS_SUCCESS;
 }
 
-// A set-up sends each device the time of its own clock.
+// A set-up sends each device the time of its own clock, also for a preview. What was read earlier is late, or the other's.
 EOSSTS GetTime(const Value& value)
 {
-    const bool settingup = value.device->m_pod->firmwaresetup != kDevNoModule;
-    const EDBID_FIRMWARE firmware = settingup ? value.device->GetSettingsSlot() : value.database->GetFirmware();
-    if (!value.IsIdle(kValueGet) || (settingup && value.host->IsGone(firmware)))
-        return OS_STS_SUCCESS;
-    return ValueGet(value, firmware);
+    if (value.device->m_pod->firmwaresetup == kDevNoModule)
+        return value.IsIdle(kValueGet) ? ValueGet(value, value.database->GetFirmware()) : OS_STS_SUCCESS;
+    const EDBID_FIRMWARE firmware = value.device->GetSettingsSlot();
+    return value.MayTalk(kValueSet) && !value.host->IsGone(firmware) ? ValueGet(value, firmware) : OS_STS_SUCCESS;
 }
 
 // The device that will scan hears of it. Before each scan it does again, so a flatbed that is away can be chosen, too.

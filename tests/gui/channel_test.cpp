@@ -240,6 +240,16 @@ TEST_F(Channel, PreviewsFromTheFlatbedAfterAnEmptyFeeder)
     Show("lacks paperdetectable\naccessory zor_platen\nsheets 0\n");
     EXPECT_EQ(Set("papersource", "adfflatbed"), "success");
     EXPECT_EQ(Element(Preview(), "cameratype"), "flatbed");
+    // The flatbed's clock is a day ahead, and stays so.
+    const std::string log = module.Log();
+    const auto sentto = [&](const std::string& device) {
+        return Element(log.substr(log.rfind("\n" + device + "setconfig <timedate>")), "timedate").substr(0, 10);
+    };
+    EXPECT_LT(sentto(""), sentto("flatbed."));
+
+    EXPECT_EQ(window.Status("imageend"), "success");
+    module.SwitchFlatbed(false);
+    EXPECT_EQ(Element(Preview(), "status"), "fail");
 }
 
 TEST_F(Channel, StopsAScanThatIsStillBeingSetUp)
