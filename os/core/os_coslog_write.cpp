@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,6 +23,7 @@ namespace {
 
 constexpr char kLogVersion[] = "19.15.0.0";
 constexpr char kLogLastResort[] = "/tmp/zor.log";
+constexpr off_t kLogFullBytes = 50'000'000;
 constexpr int kLogMemoryLevels[] = {OS_LOG_MEMORY, OS_LOG_MEMORYVIRTUAL, 0x8100, 0x8200};
 
 char LogKind(int level)
@@ -203,6 +205,7 @@ bool COsLogImpl::WriteLine(LogSlot& slot, LogLine& line, int level, const char* 
     }
     // One write each, so that the lines of several threads and processes don't mix.
     LogWriteAll(file.Get(), slot.buffer, length);
+    BeginAnewWhenFull(file.Get(), *target, line);
     if (!m_flushing && !(level & (OS_LOG_ERROR | OS_LOG_SERIOUS | OS_LOG_FLUSH)))
         return false;
     fsync(file.Get());
@@ -330,11 +333,10 @@ const LogTarget& COsLogImpl::UseLastResort()
     return Publish(std::move(settings), former.header == kLogHeaderPending ? kLogHeaderPending : kLogHeaderWritten);
 }
 
-// Only one thread empties the file and writes the header; the others wait for it, since their lines would be lost.
-void COsLogImpl::WriteHeader(int file, const LogTarget& target, const LogLine& line)
+std::string COsLogImpl::PrintHeader(const LogTarget& target, const LogLine& line, long& counter) const
 {
     char prefix[256];
-    const auto begin = [&](long counter, bool fine) {
+    const auto begin = [&](bool fine) {
         PrintPrefix(prefix, sizeof prefix, line, counter, fine);
         return std::string(prefix);
     };
@@ -342,14 +344,21 @@ void COsLogImpl::WriteHeader(int file, const LogTarget& target, const LogLine& l
     char start[128];
     snprintf(start, sizeof start, "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%d DebugFilter=<", time.year, time.month,
              time.day, time.hour, time.minute, time.second, time.millisecond, target.mask);
-    long counter = 0;
-    std::string text = begin(counter, false) + start + target.filter + "> Version=~" + kLogVersion + "\r\n";
+    counter = 0;
+    std::string text = begin(false) + start + target.filter + "> Version=~" + kLogVersion + "\r\n";
     for (const std::string& fact : target.facts) {
         ++counter;
-        text += begin(counter, counter == 2) + fact + "\r\n";
+        text += begin(counter == 2) + fact + "\r\n";
     }
-    text += begin(++counter, true) + "### log <" + target.path + ">\r\n";
+    ++counter;
+    return text + begin(true) + "### log <" + target.path + ">\r\n";
+}
 
+// Only one thread empties the file and writes the header; the others wait for it, since their lines would be lost.
+void COsLogImpl::WriteHeader(int file, const LogTarget& target, const LogLine& line)
+{
+    long counter;
+    const std::string text = PrintHeader(target, line, counter);
     int pending = kLogHeaderPending;
     if (target.header.compare_exchange_strong(pending, kLogHeaderBeingWritten)) {
         if (!m_preserve)
@@ -360,6 +369,26 @@ void COsLogImpl::WriteHeader(int file, const LogTarget& target, const LogLine& l
     }
     while (target.header.load(std::memory_order_acquire) != kLogHeaderWritten)
         sched_yield();
+}
+
+// A program may run for months. What it has written last stays beside the new file, in place of what stood there. Lines that
+// other threads are writing meanwhile still go into the former one.
+void COsLogImpl::BeginAnewWhenFull(int file, const LogTarget& target, const LogLine& line) const
+{
+    struct stat full;
+    struct stat named;
+    if (fstat(file, &full) != 0 || full.st_size < kLogFullBytes)
+        return;
+    if (flock(file, LOCK_EX | LOCK_NB) != 0 || OsPathStat(target.path.c_str(), &named, OS_PATHFLAG_QUIET) != 0 ||
+        named.st_ino != full.st_ino || named.st_dev != full.st_dev)
+        return;  // another thread does it, or has done it
+    const std::string former = target.path.substr(0, target.path.rfind('.')) + "_former.log";
+    if (OsPathRename(target.path.c_str(), former.c_str()) != 0)
+        return;
+    long counter;
+    const std::string text = PrintHeader(target, line, counter);
+    if (const OsDescriptor anew(LogOpenAppend(target)); anew)
+        LogWriteAll(anew.Get(), text.data(), text.size());
 }
 
 // ---- bounded strings that don't log ----

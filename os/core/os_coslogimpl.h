@@ -122,7 +122,9 @@ private:
         __attribute__((format(printf, 4, 0)));
     int Open(const LogTarget*& target);
     const LogTarget& UseLastResort();
+    std::string PrintHeader(const LogTarget& target, const LogLine& line, long& counter) const;
     void WriteHeader(int file, const LogTarget& target, const LogLine& line);
+    void BeginAnewWhenFull(int file, const LogTarget& target, const LogLine& line) const;
 
     std::atomic<int>& m_mask;
     std::atomic<bool> m_progress{false};

@@ -185,6 +185,41 @@ TEST_F(LogTest, NeitherLosesNorMixesLinesOfManyThreads)
     EXPECT_THAT(next, testing::Each(kLines));
 }
 
+// What came before stays in a second file, once.
+TEST_F(LogTest, BeginsAnewWhenItIsFull)
+{
+    constexpr int kThreads = 4;
+    constexpr int kLines = 100;
+    constexpr uintmax_t kAlmostFull = 50'000'000 - 2000;
+    const auto count = [](const std::string& text, const std::string& part) {
+        int found = 0;
+        for (size_t at = 0; (at = text.find(part, at)) != std::string::npos; ++at)
+            ++found;
+        return found;
+    };
+    Open(0);
+    for (const char* const time : {"first", "second"}) {
+        OsLogProgress("%s time", time);
+        std::filesystem::resize_file(m_path, kAlmostFull);
+        std::vector<std::thread> threads;
+        for (int number = 0; number < kThreads; ++number)
+            threads.emplace_back([time] {
+                for (int i = 0; i < kLines; ++i)
+                    OsLogProgress("line of the %s", time);
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+        const std::string former = OsTestInstallation::Read(m_installation.Var("/test_former.log"));
+        const std::string text = OsTestInstallation::Read(m_path);
+        EXPECT_EQ(count(former, std::string(time) + " time"), 1);
+        const std::string line = std::string("line of the ") + time;
+        EXPECT_GT(count(former, line), 0);
+        EXPECT_EQ(count(former, line) + count(text, line), kThreads * kLines);
+        EXPECT_EQ(count(text, "### appInfo"), 1);
+        EXPECT_EQ(m_installation.LogFiles().size(), 2u);
+    }
+}
+
 TEST_F(LogTest, GivesPlacesOfEndedThreadsToNewOnes)
 {
     Open(0);
