@@ -4,6 +4,7 @@
 
 #include <cxxabi.h>
 
+#include "drv/drv_services.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxmltask.h"
@@ -18,7 +19,7 @@ const char* DrvReplies::Keep(const char* reply)
 
 const char* DrvEnter(const char* (*run)(const char* task), const char* task)
 {
-    if (!task || !task[0])
+    if (!task || !task[0] || DrvServicesAreOfAnotherProcess())
         return COsXmlTask::ReportStatusFail();
     const OsPlainLocale plain;
     try {

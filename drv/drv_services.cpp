@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -17,6 +18,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
 #include "os/core/os_lastresort.h"
+#include "os/core/os_standardstreams.h"
 #include "os/files/os_sharedpath.h"
 #include "os/usb/os_cosusb.h"
 
@@ -52,6 +54,7 @@ OsCfgCell s_drvCells[std::size(kDrvSections) * std::size(kDrvTags)];
 std::mutex s_drvServicesMutex;
 int s_drvServicesCount = 0;
 bool s_drvServicesStarted = false;
+std::atomic<pid_t> s_drvServicesProcess{0};  // that has them; 0: none
 
 // Applications unload the library when their scanner was busy, or forget to close it. It stays loaded nevertheless as long
 // as the services run: their threads are in its code.
@@ -78,9 +81,16 @@ int TryToWriteIn(const std::string& folder)
 
 }  // namespace
 
+bool DrvServicesAreOfAnotherProcess()
+{
+    const pid_t process = s_drvServicesProcess;
+    return process != 0 && process != getpid();
+}
+
 bool DrvServicesAcquire(const char* task)
 {
     const std::lock_guard<std::mutex> lock(s_drvServicesMutex);
+    OsOpenStandardStreams();
     if (s_drvServicesCount == 0) {
         if (s_drvServicesStarted) {
             OsLogLastResort(
@@ -89,6 +99,7 @@ bool DrvServicesAcquire(const char* task)
             return false;
         }
         s_drvServicesStarted = true;
+        s_drvServicesProcess = getpid();
         s_drvServicesLibrary = OpenOwnLibrary();
         OsServicesProcessInterfaceOpen(task && strstr(task, "<interfaceopen>") ? task : "<interfaceopen></interfaceopen>",
                                        false);
@@ -114,6 +125,7 @@ void DrvServicesRelease()
     if (s_drvServicesCount == 0 || --s_drvServicesCount > 0)
         return;
     OsServicesStop();
+    s_drvServicesProcess = 0;
     if (void* const library = std::exchange(s_drvServicesLibrary, nullptr))
         dlclose(library);  // the caller has it open, too
 }

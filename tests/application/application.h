@@ -42,6 +42,29 @@ private:
     std::string m_reply;
 };
 
+inline void BeginScan(Driver& driver)
+{
+    for (const char* const command : {"interfaceopen", "sessionbegin", "scanbegin"})
+        EXPECT_EQ(driver.Status("<" + std::string(command) + "></" + command + ">"), "success") << command;
+}
+
+// Takes images, each of which is given back, until something else comes.
+inline std::string TakeImages(Driver& driver, int most)
+{
+    std::string word;
+    for (int images = 0; images < most;) {
+        word = driver.Status("<getoutput></getoutput>");
+        if (word == "success") {
+            ++images;
+            const std::string name = driver.Element("imagefilename");
+            driver.Status("<imageend><imagefilename>" + name + "</imagefilename></imageend>");
+        } else if (word != "noimageready" && word != "endofsheet") {
+            break;
+        }
+    }
+    return word;
+}
+
 class Application : public testing::Test {
 protected:
     Application()

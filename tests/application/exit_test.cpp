@@ -18,29 +18,6 @@ namespace {
 
 constexpr char kEndless[] = "pause 20\nsheets 2000\n";
 
-// Takes images, each of which is given back, until something else comes.
-std::string TakeImages(Driver& driver, int most)
-{
-    std::string word;
-    for (int images = 0; images < most;) {
-        word = driver.Status("<getoutput></getoutput>");
-        if (word == "success") {
-            ++images;
-            const std::string name = driver.Element("imagefilename");
-            driver.Status("<imageend><imagefilename>" + name + "</imagefilename></imageend>");
-        } else if (word != "noimageready" && word != "endofsheet") {
-            break;
-        }
-    }
-    return word;
-}
-
-void BeginScan(Driver& driver)
-{
-    for (const char* const command : {"interfaceopen", "sessionbegin", "scanbegin"})
-        EXPECT_EQ(driver.Status("<" + std::string(command) + "></" + command + ">"), "success") << command;
-}
-
 // What many applications have as a global object.
 struct ApplicationsScanner {
     std::optional<Driver> driver;
