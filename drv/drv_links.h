@@ -18,6 +18,12 @@ struct DrvLinks {
     CDbDatum* image;
 
 private:
+    void FollowSide() const;
+
     const By m_by;
-    const bool m_apart;  // the sides were different
+    const bool m_apart;           // the sides were different
+    const int m_sides;            // that were scanned (EDBID_INPUTDOCUMENT)
+    CDbDatum* m_named = nullptr;  // keeps its value when the other side changes
+    CDbDatum* m_othercamera;      // of the leader's side, if the change can concern it
+    int m_othercamerawas;
 };

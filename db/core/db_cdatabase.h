@@ -228,6 +228,8 @@ public:
     void CopyFromSrcBinToDstBin(EDBBIN source, EDBBIN destination);
     void CopyImagesDifferent(bool force);
     void CopySidesDifferent();
+    void EndOwnValues(bool onlyequal);  // of linked sides, or only of those that are equal all the same
+    bool HasOwnValues();                // linked sides that an application has told apart by naming images
     EDBSTS FixImagesDifferent(bool keepmark);
     CDbDatum* GetDatumOtherSide(CDbDatum* datum);
     CDbDatum* GetDatumSameSide(CDbDatum* datum);

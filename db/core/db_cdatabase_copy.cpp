@@ -286,10 +286,59 @@ void CDatabase::CopyImagesDifferent(bool force)
     m_state->notify->ResetAll(DB_NOTIFY_IMAGES);
 }
 
+namespace {
+
+// Calls visit(front, rear) for each setting of which both sides have one.
+template <class Visit>
+void ForBothSides(Visit visit)
+{
+    for (int id = 1; id < kDbLastId; ++id)
+        for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
+            CDbDatum* const front = DbFindSupported(0, id, bin);
+            CDbDatum* const rear = DbFindSupported(0, id, CDbDatum::GetBinOtherSide(bin));
+            if (front && rear && front != rear)
+                visit(front, rear);
+        }
+}
+
+// Of some settings several values are chosen.
+bool IsSameChoice(CDatabase* database, CDbDatum* a, CDbDatum* b)
+{
+    const int count = database->EnumIsSelectionList(a) ? database->EnumGetCurrentItemCount(a) : 0;
+    if (!database->IsValueMatch(a, b) || (count > 0 && count != database->EnumGetCurrentItemCount(b)))
+        return false;
+    for (int i = 0; i < count; ++i)
+        if (!database->EnumHasCurrentItem(b, database->EnumGetCurrentItem(a, i)))
+            return false;
+    return true;
+}
+
+}  // namespace
+
+void CDatabase::EndOwnValues(bool onlyequal)
+{
+    ForBothSides([=, this](CDbDatum* front, CDbDatum* rear) {
+        if (onlyequal && !IsSameChoice(this, front, rear))
+            return;
+        front->SetHasOwnValue(false);
+        rear->SetHasOwnValue(false);
+    });
+}
+
+bool CDatabase::HasOwnValues()
+{
+    bool own = false;
+    ForBothSides([&](CDbDatum* front, CDbDatum* rear) {
+        own = own || ((front->HasOwnValue() || rear->HasOwnValue()) && !IsSameChoice(this, front, rear));
+    });
+    return own;
+}
+
 void CDatabase::CopySidesDifferent()
 {
     if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kDbFalse)
         return;
+    EndOwnValues(/*onlyequal=*/false);
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
     if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT) {
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);

@@ -83,7 +83,8 @@ public:
     EDBSTS InitDatumString(EDBID id, EDBBIN bin, EDBACCESS access, EDBDEVICEDATA devicedata, size_t length, char* current,
                            char* value, char* previous, char* profile);
 
-    // An application gave this image a value of its own, while the sides were linked; or it has named an image itself.
+    // An application has named this image and given it a value, which cut a link between the sides: a change of the other
+    // side leaves it alone. Of "windowtag": the application has named an image by that setting.
     bool HasOwnValue() const { return m_ownvalue != 0; }
     void SetHasOwnValue(bool own) { m_ownvalue = own; }
 

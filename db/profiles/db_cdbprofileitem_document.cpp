@@ -67,6 +67,7 @@ private:
     }
     void End() { m_task.FinalizeCommand("d"); }
 
+    bool AreSidesToldApart();
     bool AddMachine(const DbLookup2& lookup, CDbDatum* datum);
     bool AddImages(const DbLookup2& lookup);
     bool AddValue(const char* element, const DbLookup2& lookup, CDbDatum* datum);
@@ -76,6 +77,16 @@ private:
     CDatabase* const m_database;
     COsXmlTask& m_task;
 };
+
+// A profile's linked rears get the front's values. Those that an application has named keep theirs when the file says that
+// the sides are different, which nothing but merged images rules out.
+bool DocumentValues::AreSidesToldApart()
+{
+    CDbDatum* const merge = DbFindSupported(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
+    const bool ismerging =
+        merge && merge->GetAccess() == DB_ACCESS_READWRITE && merge->GetCurrentLong() != DB_ID_IMAGEMERGE_ENUM_NONE;
+    return !ismerging && m_database->HasOwnValues();
+}
 
 // A value that has no name can't be read back: it is left out.
 void DocumentValues::AddName(const char* element, const DbLookup2& lookup, int value, bool cdata)
@@ -123,6 +134,8 @@ bool DocumentValues::AddMachine(const DbLookup2& lookup, CDbDatum* datum)
     bool added = true;
     if (lookup.id == DB_ID_SNAPTOSIZE || lookup.id == DB_ID_WINDOWBIN)
         AddList(lookup, datum, 3);
+    else if (lookup.id == DB_ID_SIDESDIFFERENT && AreSidesToldApart())
+        AddName("m", lookup, kDbTrue);
     else
         added = AddValue("m", lookup, datum);
     End();
