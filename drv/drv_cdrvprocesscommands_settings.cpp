@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_flatbed.h"
 #include "db/core/db_snapshot.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
@@ -257,8 +258,10 @@ const char* CDrvProcessCommands::ResetValue(const DrvLinks& links)
     const EDBSTS status = database->ResetCurrent(datum);
     if (selection)
         DrvMarkItems(database, datum, former);
-    if (status == DB_STS_SUCCESS)
+    if (status == DB_STS_SUCCESS) {
         links.Follow();
+        database->GetFlatbed()->NoteReset(datum);
+    }
     return DrvStatusWord(status);
 }
 

@@ -6,6 +6,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_flatbed.h"
 
 namespace {
 
@@ -84,6 +85,9 @@ void DrvLinks::Follow() const
         database->CopySidesDifferent();
     if (m_sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && LinksSidesScanned(database) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
         database->EndOwnValues(/*onlyequal=*/true);
+    for (CDbDatum* const chosen : {leader, side, image})
+        if (chosen)
+            database->GetFlatbed()->NoteChoice(chosen);
     if (m_by != By::Window)
         database->SetCopyImages(0);
 }

@@ -16,6 +16,7 @@
 #include "db/core/db_cdbstamps.h"
 #include "db/core/db_cdbversion.h"
 #include "db/core/db_cfg.h"
+#include "db/core/db_flatbed.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "os/core/os_cosstring.h"
@@ -95,6 +96,7 @@ CDatabase::CDatabase(const char* interfaceopen)
     m_state->profiles = OsNew<CDbProfileList>(this, kProfileCapacity);
     m_state->config = OsNew<CDbConfig>(this);
     m_state->sorter = OsNew<CDbSorter>(this);
+    m_state->flatbed = OsNew<DbFlatbed>();
 
     NewSentinels<CUNDEFINED>(EDBID{}, "UNDEFINED");
     NewMachine();
@@ -108,7 +110,7 @@ CDatabase::CDatabase(const char* interfaceopen)
 bool CDatabase::IsWhole() const
 {
     return m_state && m_state->reply && m_state->version && m_state->lookup && m_state->labels && m_state->frame &&
-           m_state->stamps && m_state->profiles && m_state->config && m_state->sorter;
+           m_state->stamps && m_state->profiles && m_state->config && m_state->sorter && m_state->flatbed;
 }
 
 CDatabase::~CDatabase()
@@ -125,6 +127,7 @@ CDatabase::~CDatabase()
     OsDelete(m_state->config);
     OsDelete(m_state->ia);
     OsDelete(m_state->sorter);
+    OsDelete(m_state->flatbed);
     OsFree(m_state->interfaceopen);
     for (auto& data : m_state->data)
         OsFree(data.text);
@@ -167,6 +170,7 @@ CDbConfig* CDatabase::GetDbConfig() { return m_state->config; }
 CDbIa* CDatabase::GetDbIa() { return m_state->ia; }
 CDbSorter* CDatabase::GetDbSorter() { return m_state->sorter; }
 CDbStamps* CDatabase::GetDbStamps() { return m_state->stamps; }
+DbFlatbed* CDatabase::GetFlatbed() { return m_state->flatbed; }
 CDbNotify* CDatabase::GetDbNotify() { return m_state->notify; }
 CDbVersion* CDatabase::GetDbVersion() { return m_state->version; }
 COsXmlTask* CDatabase::GetXmlTask() { return m_state->reply; }

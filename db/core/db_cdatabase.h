@@ -16,6 +16,7 @@ class CDbProfileList;
 class CDbSorter;
 class CDbStamps;
 class CDbVersion;
+class DbFlatbed;
 struct DbDatabaseState;
 struct DbDebug;
 struct DbLookup2;
@@ -43,6 +44,7 @@ public:
     CDbIa* GetDbIa();
     CDbSorter* GetDbSorter();
     CDbStamps* GetDbStamps();
+    DbFlatbed* GetFlatbed();
     CDbNotify* GetDbNotify();
     CDbVersion* GetDbVersion();
     COsXmlTask* GetXmlTask();

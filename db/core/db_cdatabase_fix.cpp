@@ -11,6 +11,7 @@
 #include "db/core/db_cdbia.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
+#include "db/core/db_flatbed.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "os/core/os_habits.h"
 
@@ -126,6 +127,7 @@ EDBSTS CDatabase::FixCurrentAll(CDbDatum* changed)
 {
     if (CDbDatum::TestDbState(DB_STATE_FIXCURRENT))
         return DB_STS_SUCCESS;  // a set made by a rule: the running cycle sees it
+    m_state->flatbed->BeforePass();
     CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
     CDbDatum::ms_pdatumcommon->modified = changed;
     const auto decisive = DecisiveValues();
@@ -137,6 +139,7 @@ EDBSTS CDatabase::FixCurrentAll(CDbDatum* changed)
     if (DecisiveValues() != decisive && !CDbDatum::TestDbState(DB_STATE_PROFILE))
         FixAccessAll();
     CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
+    m_state->flatbed->AfterPass(changed);
     return DB_STS_SUCCESS;
 }
 

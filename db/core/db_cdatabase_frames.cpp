@@ -7,6 +7,7 @@
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_cdbframe.h"
 #include "db/core/db_cdbrange.h"
+#include "db/core/db_flatbed.h"
 #include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
 
@@ -163,9 +164,10 @@ int CDatabase::GetAdjustedFrame(CDbDatum* datum)
     const int sheetheight = ConfigRangeGetMax("sheetheight", target);
 
     // The frame is the feeder's, where the page may be centred.
+    const std::optional<int> centred = GetPageOffset(GetWindow(), bin, /*flatbed=*/false);
     const bool inplace = GetCurrentLongFromId(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN &&
                          (flatbed || m_state->feederempty) &&
-                         xoffset->GetCurrentLong() == GetPageOffset(GetWindow(), bin, /*flatbed=*/false);
+                         (centred ? xoffset->GetCurrentLong() == *centred : !m_state->flatbed->IsPlaced(xoffset));
     // A frame that is centred on a narrow sheet can begin left of it.
     const int x = inplace ? 0 : std::max(std::min(xoffset->GetCurrentLong(), sheetwidth), 0);
     const int y = std::min(yoffset->GetCurrentLong(), sheetheight);

@@ -143,7 +143,7 @@ DbSnapshot CDatabase::Keep()
     kept.sorting = m_state->sorter->Keep();
     kept.language = GetCurrentLongNoCallback(FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE));
     kept.copyimages = m_state->copyimages;
-    kept.flatbed = CDbDatum::ms_pdatumcommon->flatbed;
+    kept.flatbed = *m_state->flatbed;
     return kept;
 }
 
@@ -185,7 +185,7 @@ void CDatabase::PutBack(const DbSnapshot& kept)
     KeptPutBackSettings(this, kept, sameprofile);
     kept.sorting(sameprofile);
     m_state->copyimages = kept.copyimages;
-    CDbDatum::ms_pdatumcommon->flatbed = kept.flatbed;
+    *m_state->flatbed = kept.flatbed;
 
     NotifyResetAll();
     for (size_t i = 0; i < std::size(kKeptDifferences); ++i) {

@@ -19,6 +19,7 @@ struct DbDatabaseState {
     CDbConfig* config;
     CDbIa* ia;  // created by the default cycle for models that have image addresses
     CDbSorter* sorter;
+    DbFlatbed* flatbed;
     COsXmlTask* reply;
     int32_t taskid;
     int32_t replyid;

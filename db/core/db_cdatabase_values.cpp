@@ -166,8 +166,6 @@ EDBSTS CDatabase::SetCurrentLong(CDbDatum* datum, int value, bool force)
         OsLogSerious("Bad container...");
         return DB_STS_BADCONTAINER;
     }
-    if (datum->GetId() == DB_ID_INPUTDOCUMENT)
-        CDbDatum::ms_pdatumcommon->flatbed.inputdocument = 0;  // a choice, even of the value that the flatbed has set
     if (value == datum->GetCurrentLong() && !force && !m_state->setalways && !EnumIsSelectionList(datum)) {
         OsLogDebug(">>> CDatabase::SetCurrentLong(%s)...%d (no change, skipping)", GetName(datum), value);
         return DB_STS_SUCCESS;

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "db/core/db_flatbed.h"
 #include "db/core/db_types.h"
 
 // A profile as the current one. Its revision tells whether it has been saved since.
@@ -37,7 +38,7 @@ struct DbSnapshot {
     std::function<void(bool withprofile)> sorting;
     int language = 0;
     int32_t copyimages = 0;
-    DbFlatbedChanges flatbed = {};
+    DbFlatbed flatbed;
 };
 
 // Writes the state of settings down, or puts it back: each kind of setting lists what belongs to its state, once for both.

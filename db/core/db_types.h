@@ -110,14 +110,6 @@ enum EDBSCANSOURCE : int32_t {
 enum EDBAPI : int32_t { DB_API_UNDEFINED = 0, DB_API_DRIVER = 1 };
 enum EDBLOADMETHOD : int32_t { DB_LOADMETHOD_UNDEFINED = 0, DB_LOADMETHOD_RESOURCE = 1 };
 
-// What scanning from the flatbed has changed, for the way back to the feeder.
-struct DbFlatbedChanges {
-    int32_t inputdocument;  // the former one; 0: none, or the user has chosen since
-    int32_t rears;          // the cameras that were on, as bits 1 << bin
-    int32_t fronts;         // those that are on for the flatbed
-    int32_t frames;         // 1 while pages lie in the flatbed's corner
-};
-
 // Choices of the session's override commands; 0 is none.
 struct DbOverride {
     int32_t documenttype;

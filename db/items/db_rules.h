@@ -62,6 +62,10 @@ inline int DbMachineValue(EDBID id)
 {
     return DbValueInWindow(0, id, DB_BIN_MACHINE);
 }
+inline bool DbIsFromFlatbed()  // and never from the feeder
+{
+    return DbMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_PLATEN;
+}
 inline bool DbIsCameraOn(int window, EDBBIN bin)
 {
     return DbSupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;

@@ -13,6 +13,7 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/core/db_cfg.h"
+#include "db/core/db_flatbed.h"
 #include "db/core/db_text.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
@@ -277,6 +278,7 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
     });
     if (!reset)
         return OS_STS_FAIL;
+    m_database->GetFlatbed()->Forget();
     FixCurrentAccessAll();
 
     const bool taken = DbVisitSettings([&](CDbDatum* datum) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "db/core/db_cdbenum.h"
+#include "db/core/db_flatbed.h"
 #include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
@@ -19,6 +20,7 @@ void CDbProfileListImpl::PutBackStart(bool all)
         if (isback)
             datum->MarkCopied();
     }
+    m_database->GetFlatbed()->Forget();
 }
 
 // The current slot stays when its profile can't be applied.

@@ -134,6 +134,56 @@ TEST_F(Choices, InAnyOrderGiveTheSamePages)
     }
 }
 
+// What was chosen for one side, or on the way, is there when it is scanned.
+TEST_F(Choices, OfOneSideReachTheOther)
+{
+    Open("inquiry everything\nsheet\n");
+    constexpr char kGray[] = "front gray_8 300_dpi rear gray_8 300_dpi ";
+    const struct {
+        std::vector<std::string> choices;
+        const char* pages;
+    } cases[] = {
+        {{"windowenabled@frontbitonal=true", "inputdocument=onesidedfront", "inputdocument=onesidedrear"},
+         "rear bw 200_dpi rear rgb_24 200_dpi "},
+        {{"inputdocument=onesidedrear", "imageformat@rearcolor=gray_8", "imageresolutionx@rearcolor=300_dpi",
+          "inputdocument=twosided"},
+         kGray},
+        {{"sidesdifferent=true", "imageresolutionx@rearcolor=150_dpi", "inputdocument=onesidedrear", "sidesdifferent=false",
+          "inputdocument=twosided", "imageformat@frontcolor=gray_8", "imageresolutionx@frontcolor=300_dpi"},
+         kGray},
+        // An application that sets up all images by name begins with either side, also where only one is scanned yet.
+        {{"inputdocument=onesidedrear", "imageresolutionx@rearcolor=300_dpi", "imageresolutionx@frontcolor=150_dpi",
+          "inputdocument=twosided", "imageformat@frontcolor=gray_8", "sidesdifferent=true"},
+         "front gray_8 150_dpi rear gray_8 300_dpi "},
+        {{"inputdocument=onesidedrear", "imageresolutionx@frontcolor=150_dpi", "imageresolutionx@rearcolor=300_dpi",
+          "inputdocument=twosided", "sidesdifferent=true"},
+         "front rgb_24 150_dpi rear rgb_24 300_dpi "},
+        {{"inputdocument=onesidedrear", "sidesdifferent=true", "papersource=flatbed", "imageformat=gray_8",
+          "imageresolutionx=300_dpi"},
+         "flatbed gray_8 300_dpi "},
+        {{"papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"}, "front rgb_24 200_dpi "},
+    };
+    for (const auto& one : cases) {
+        Choose({"profile=Default"});
+        Choose(one.choices);
+        EXPECT_EQ(Pages(), one.pages) << one.choices.front() << " ... " << one.choices.back();
+    }
+
+    Choose({"profile=Black and white"});
+    EXPECT_EQ(Status("reset", "<id>windowenabled</id>"), "success");
+    EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 200_dpi ");
+
+    // Saved with the settings, too; and a flatbed's profile leaves the feeder its sides.
+    Choose({"profile=Default", "imageresolutionx@rearcolor=300_dpi"});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Rears</text>"), "success");
+    Choose({"profile=Default", "papersource=flatbed"});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Flatbed</text>"), "success");
+    Choose({"profile=Rears"});
+    EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 300_dpi ");
+    Choose({"profile=Flatbed", "papersource=adf"});
+    EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 200_dpi ");
+}
+
 // And back: what only the flatbed asked for doesn't stay.
 TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
 {

@@ -21,7 +21,7 @@ TEST(PatchRules, DetectionAndActions)
         {"what the model lacks", "everything -patchtypeaction -indexingformat -patchtogglemode", {},
          {"patchtype10@undefined", "patchtype15@undefined", "patchtype1@undefined", "patchhead1@undefined", "patchtransfer@undefined", "patchcodedetectionenabled@undefined",
           "patchtogglemode@undefined", "indexingformat@undefined", "iastarting@undefined", "ialeveltofollow1@undefined", "batchcount@undefined", "iatemplateprevious@readwrite"}},
-        {"a flatbed ends toggling", "everything", {"patchtogglemode=bothsides", "papersource=flatbed", "papersource=adf"}, {"patchtogglemode=none"}},
+        {"a flatbed can't toggle", "everything", {"patchtogglemode=bothsides", "papersource=flatbed"}, {"patchtogglemode=none"}},
         {"what is on already wins over cut documents", "everything", {"patchtogglemode=bothsides", "splitdocumentcount=intotwoimages"},
          {"patchtogglemode=bothsides", "splitdocumentcount@disabledrw"}},
         {"a preview doesn't toggle", "everything", {"patchtogglemode=bothsides", "previewmode=true"}, {"patchtogglemode=bothsides", ">patchtogglemode=none"}},

@@ -47,6 +47,16 @@ void KeepOneSide(EDBBIN bin, bool keptsideon)
     }
 }
 
+// All images at once: the second camera's rule would see what the first one's has changed.
+void ScanOneSide(bool front)
+{
+    const EDBBIN bitonal = front ? DB_BIN_BITONAL_FRONT : DB_BIN_BITONAL_REAR;
+    const EDBBIN color = CDbDatum::GetBinSameSide(bitonal);
+    const bool keptsideon = DbIsCameraOn(bitonal) || DbIsCameraOn(color);
+    for (const EDBBIN bin : {bitonal, color})
+        KeepOneSide(bin, keptsideon);
+}
+
 // A folded sleeve gives one kind of image of both halves.
 void FoldSleeve()
 {
@@ -144,12 +154,12 @@ EDBSTS CCAMERAENABLE::FixCurrent()
     const bool front = DbIsFrontBin(bin);
     const int value = modified->GetDataType() == DB_DATATYPE_LONG ? modified->GetCurrentLong() : 0;
 
-    // As they stand: a later camera's rule sees what an earlier one's changed.
+    // Of the cameras that a change concerns, the first one's rule does it for all.
+    const bool first = DbIsBitonalBin(bin) || !CameraIn(0, GetBinSameSide(bin));
     const bool colorfront = DbIsCameraOn(DB_BIN_COLOR_FRONT);
     const bool bitonalfront = DbIsCameraOn(DB_BIN_BITONAL_FRONT);
     const bool colorrear = DbIsCameraOn(DB_BIN_COLOR_REAR);
     const bool bitonalrear = DbIsCameraOn(DB_BIN_BITONAL_REAR);
-    const bool sideon = front ? colorfront || bitonalfront : colorrear || bitonalrear;
 
     switch (modified->GetId()) {
     case DB_ID_PAPERSOURCE:
@@ -157,11 +167,9 @@ EDBSTS CCAMERAENABLE::FixCurrent()
             if (!front)
                 SetAccess(DB_ACCESS_READWRITE);
         } else if (!front) {
-            if (GetCurrentLong() == kDbTrue)
-                ms_pdatumcommon->flatbed.rears |= 1 << bin;
             SetCurrentLong(kDbFalse);
             SetAccess(DB_ACCESS_DISABLED);
-        } else if (!sideon) {
+        } else if (!colorfront && !bitonalfront) {
             if (colorrear)
                 EnableCamera(0, DB_BIN_COLOR_FRONT, true);
             if (bitonalrear)
@@ -169,17 +177,21 @@ EDBSTS CCAMERAENABLE::FixCurrent()
         }
         break;
     case DB_ID_INPUTDOCUMENT:
+        if (DbIsFromFlatbed())
+            break;  // its cameras are those of the front, whatever a document in the feeder has
         if (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
             if (front)
                 KeepBothSides(bin);
         } else if (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT || value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
-            if (front == (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT))
-                KeepOneSide(bin, sideon);
+            if (first && front == (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT))
+                ScanOneSide(front);
         } else {
             OsLogSerious("Unrecognized value...");
         }
         break;
     case DB_ID_SLEEVEDOCUMENT:
+        if (DbIsFromFlatbed())
+            break;
         switch (value) {
         case DB_ID_SLEEVEDOCUMENT_ENUM_NONE: break;
         case DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED:
@@ -191,9 +203,9 @@ EDBSTS CCAMERAENABLE::FixCurrent()
             break;
         case DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT:
         case DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR:
-            if (front == (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT) &&
+            if (first && front == (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT) &&
                 DbValue(DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
-                KeepOneSide(bin, sideon);
+                ScanOneSide(front);
             break;
         default: OsLogSerious("Unrecognized value..."); break;
         }

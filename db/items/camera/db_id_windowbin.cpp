@@ -56,10 +56,13 @@ EDBSTS CWINDOWBIN::FixCurrent()
     // Only one side is left: 1 front, 2 rear, 0 both, -1 no such value.
     int side = 0;
     switch (DbModifiedId()) {
+    case DB_ID_PAPERSOURCE: side = value == DB_ID_PAPERSOURCE_ENUM_PLATEN ? 1 : 0; break;
     case DB_ID_INPUTDOCUMENT:
         side = value < 1 || value > 3 ? -1 : value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? 2 : 1;
         break;
     case DB_ID_SLEEVEDOCUMENT:
+        if (DbIsFromFlatbed())
+            return DB_STS_SUCCESS;
         switch (value) {
         case DB_ID_SLEEVEDOCUMENT_ENUM_NONE: break;
         case DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED:

@@ -51,24 +51,6 @@ int PaperSourceOfFeeder(CPAPERSOURCE* item, int source)
     return DB_ID_PAPERSOURCE_ENUM_ADF;
 }
 
-// By an offset that is the page size's own; any other was placed by the user.
-void MovePages(bool toflatbed)
-{
-    int32_t& onflatbed = CDbDatum::ms_pdatumcommon->flatbed.frames;
-    if (onflatbed == toflatbed)
-        return;
-    onflatbed = toflatbed;
-    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
-        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            CDbDatum* const offset = DbFindSupported(window, DB_ID_FRAMEXOFFSET, bin);
-            const auto ofpage = [&](bool flatbed) {
-                return DbItems()->GetPageOffset(static_cast<EDBID_WINDOW>(window), static_cast<EDBBIN>(bin), flatbed);
-            };
-            if (const auto own = ofpage(toflatbed); offset && own && offset->GetCurrentLong() == ofpage(!toflatbed))
-                offset->SetCurrentLong(*own);
-        }
-}
-
 }  // namespace
 
 // The source that the model prefers, or -1.
@@ -151,7 +133,6 @@ EDBSTS CPAPERSOURCE::FixCurrent()
         break;
     default: break;
     }
-    MovePages(is(DB_ID_PAPERSOURCE_ENUM_PLATEN));
     return DB_STS_SUCCESS;
 }
 

@@ -27,10 +27,8 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
     const auto value = [modified] { return modified->GetCurrentLong(); };
     const auto allowed = [modified] { return modified->GetAccess() == DB_ACCESS_READWRITE; };
 
-    // Long paper and patch sheets change the paper source, too.
-    if (DbWasModified({DB_ID_CROPPINGMODE, DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH}))
-        DbAccessIf(this, DbMachineValue(DB_ID_PAPERSOURCE) != DB_ID_PAPERSOURCE_ENUM_PLATEN, DB_ACCESS_READWRITE,
-                   DB_ACCESS_DISABLEDRW);
+    if (DbWasModified({DB_ID_PAPERSOURCE}))
+        DbAccessIf(this, !DbIsFromFlatbed(), DB_ACCESS_READWRITE, DB_ACCESS_DISABLEDRW);
 
     switch (DbModifiedId()) {
     case DB_ID_AUTOCOLORCONTENT:
