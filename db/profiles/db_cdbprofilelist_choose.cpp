@@ -154,6 +154,7 @@ EOSSTS CDbProfileListImpl::Reset(bool toresource)
 {
     if (!toresource)
         return SetCurrent(nullptr);
+    const DbSnapshot before = m_database->Keep();
     const EOSSTS status = m_items[0] ? m_items[0]->ResetToDatabaseResource(true) : OS_STS_FAIL;
     if (status != OS_STS_SUCCESS) {
         OsLogError("ResetToDatabaseResource failed...");
@@ -162,6 +163,8 @@ EOSSTS CDbProfileListImpl::Reset(bool toresource)
     PutBackStart(/*all=*/true);
     if (m_current == 0)
         m_database->NotifyResetProfiles();
+    else
+        m_database->PutBackProfile(before);  // another profile still says what it said
     m_folderchanged = true;
     return OS_STS_SUCCESS;
 }

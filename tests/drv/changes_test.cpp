@@ -85,6 +85,33 @@ TEST_F(Changes, AllGoBackToTheStart)
     }
 }
 
+// An application may begin each job with a reset, and then choose its profile.
+TEST_F(Changes, OfAResetAreNotTheProfiles)
+{
+    Open("inquiry everything\n");
+    OsTestInstallation::Write(Current("multifeedsound"), "RIFF");
+    EXPECT_EQ(Set("imageresolutionx", "300_dpi"), "success");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Letters</text>"), "success");
+    OsTestSettings settings;
+    for (const std::string profile : {"Black and white", "Letters"}) {
+        EXPECT_EQ(Set("profile", profile), "success");
+        const std::string chosen = settings.Report();
+        for (const bool anew : {false, true}) {
+            EXPECT_EQ(Status("reset", "<id>profile</id>"), "success");
+            EXPECT_EQ(ProfileState(), "modified");
+            EXPECT_NE(settings.Difference(chosen, settings.Report()), "");
+            if (anew) {
+                EXPECT_EQ(Status("sessionend"), "success");
+                EXPECT_EQ(Status("sessionbegin", "<profileitem>" + profile + "</profileitem>"), "success");
+            } else {
+                EXPECT_EQ(Set("profile", profile), "success");
+            }
+            EXPECT_EQ(settings.Difference(chosen, settings.Report()), "") << profile;
+            EXPECT_EQ(ProfileState(), "current");
+        }
+    }
+}
+
 TEST_F(Changes, StayWithinWhatTheApplicationOffers)
 {
     module.SetScript("inquiry everything\nsheets 1\n");
