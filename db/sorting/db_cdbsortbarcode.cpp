@@ -39,6 +39,14 @@ EOSSTS CDbSortBarcode::SetSortBarcodeUseRotatedImage(const char* text)
 EOSSTS CDbSortBarcode::Check()
 {
     const bool enabled = IsEnabled();
+    if (m_pDbSorter->IsLoading()) {
+        for (CDbSortBarcodeRuleGroup& group : m_groups) {
+            group.LeaveOutUnusableRules();
+            if (group.Validate(enabled) != OS_STS_SUCCESS)
+                group.SetUnusable(CDbSortBarcodeRuleGroup::kElement);
+        }
+        m_groups.LeaveOutUnusable();
+    }
     const int count = m_groups.Count();
     m_groups.SetAccess(enabled, m_pDbSorter->IsAdding() && m_pDbSorter->GetEdit().groupid.empty(), DbSortEnabled(enabled),
                        DbSortEnabled(enabled && count > 1));

@@ -58,32 +58,32 @@ DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcodeuserotatedimage
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroup, EnterGroup(content));
 DB_SORT_HANDLER(CDbSortBarcode, ExitSortbarcodeconfigSortbarcoderulegroup, ExitGroup());
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortmgrid, NoteId(m_pDbSorter->GetEdit().groupid, content, *m_group));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodepaperdestination, m_group->SetSortBarcodePaperDestination(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingmode, m_group->SetSortBarcodeFollowingMode(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingcount, m_group->SetSortBarcodeFollowingCount(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingpaperdestination, m_group->SetSortBarcodeFollowingPaperDestination(content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodepaperdestination, Read(*m_group, &CDbSortBarcodeRuleGroup::SetSortBarcodePaperDestination, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingmode, Read(*m_group, &CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingMode, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingcount, Read(*m_group, &CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingCount, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcodefollowingpaperdestination, Read(*m_group, &CDbSortBarcodeRuleGroup::SetSortBarcodeFollowingPaperDestination, content));
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderule, EnterRule(content));
 DB_SORT_HANDLER(CDbSortBarcode, ExitSortbarcodeconfigSortbarcoderulegroupSortbarcoderule, ExitRule());
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortmgrid, NoteId(m_pDbSorter->GetEdit().ruleid, content, *m_rule));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodetype, m_rule->SetSortBarcodeType(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodeside, m_rule->SetSortBarcodeSide(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodeindex, m_rule->SetSortBarcodeIndex(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemode, m_rule->SetSortBarcodeCompareMode(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemodenumber, m_rule->SetSortBarcodeCompareModeNumber(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemodestring, m_rule->SetSortBarcodeCompareModeString(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparenumber, m_rule->SetSortBarcodeCompareNumber(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparestring, m_rule->SetSortBarcodeCompareString(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelengthmode, m_rule->SetSortBarcodeLengthMode(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelength1, m_rule->SetSortBarcodeLength1(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelength2, m_rule->SetSortBarcodeLength2(content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodetype, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeType, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodeside, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeSide, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodeindex, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeIndex, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemode, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeCompareMode, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemodenumber, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeCompareModeNumber, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparemodestring, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeCompareModeString, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparenumber, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeCompareNumber, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodecomparestring, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeCompareString, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelengthmode, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeLengthMode, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelength1, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeLength1, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleSortbarcodelength2, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeLength2, content));
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcode, OS_STS_SUCCESS);
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeBarcodesearchmode, m_rule->SetSortBarcodeSearchMode(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeBarcodesearcharea, m_rule->SetSortBarcodeSearchArea(content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeBarcodesearchmode, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeSearchMode, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeBarcodesearcharea, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeSearchArea, content));
 DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegion, OS_STS_SUCCESS);
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageoffsetx, m_rule->SetSortBarcodeImageOffsetX(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageoffsety, m_rule->SetSortBarcodeImageOffsetY(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImagewidth, m_rule->SetSortBarcodeImageWidth(content));
-DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageheight, m_rule->SetSortBarcodeImageHeight(content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageoffsetx, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeImageOffsetX, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageoffsety, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeImageOffsetY, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImagewidth, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeImageWidth, content));
+DB_SORT_HANDLER(CDbSortBarcode, EnterSortbarcodeconfigSortbarcoderulegroupSortbarcoderuleBarcodeRegionImageheight, Read(*m_rule, &CDbSortBarcodeRule::SetSortBarcodeImageHeight, content));
 // clang-format on
 
 EOSSTS CDbSortBarcode::EnterGroup(const char* content)
@@ -104,7 +104,7 @@ EOSSTS CDbSortBarcode::EnterGroup(const char* content)
 
 EOSSTS CDbSortBarcode::CreateGroup()
 {
-    if (m_groups.IsFull()) {
+    if (m_groups.IsFull() && !m_pDbSorter->IsLoading()) {
         OsLogError("Too many Sort BarcodeRule Groups. We already have <%d>...", m_groups.Count());
         return OS_STS_FAIL;
     }

@@ -22,7 +22,7 @@ constexpr int kCodeRegionStep = 12;  // reported, not enforced
 constinit const DbSortField<CDbSortBarcodeRule> CDbSortBarcodeRule::kFields[] = {
     {&CDbSortBarcodeRule::m_type,        "         SortBarcodeType........................", {"sortbarcodetype", s_sortBarcodeTypeUI}},
     {&CDbSortBarcodeRule::m_side,        "         SortBarcodeSide........................", {"sortbarcodeside", s_sortBarcodeSideUI}},
-    {&CDbSortBarcodeRule::m_index,       "         SortBarcodeIndex.......................", "sortbarcodeindex"},
+    {&CDbSortBarcodeRule::m_index,       "         SortBarcodeIndex.......................", "sortbarcodeindex", DbSortSetting::Typed},
     {&CDbSortBarcodeRule::m_comparemode, "         SortBarcodeCompareMode.................", {"sortbarcodecomparemode", s_sortBarcodeCompareModeUI}},
     {&CDbSortBarcodeRule::m_modenumber,  "         SortBarcodeCompareModeNumber...........", {"sortbarcodecomparemodenumber", s_sortBarcodeCompareModeNumberUI}},
     {&CDbSortBarcodeRule::m_modestring,  "         SortBarcodeCompareModeString...........", {"sortbarcodecomparemodestring", s_sortBarcodeCompareModeStringUI}},
@@ -45,7 +45,6 @@ CDbSortBarcodeRule::CDbSortBarcodeRule(CDbSorter* sorter) : CDbSortItem(sorter, 
     Initialize();
 }
 
-// A default that this scanner doesn't have leaves its value empty.
 void CDbSortBarcodeRule::Initialize()
 {
     const int shortest = m_pDbSorter->RangeGetMin("sortbarcodelength");
@@ -55,17 +54,20 @@ void CDbSortBarcodeRule::Initialize()
     InitSortBarcodeImageOffsetY();
     InitSortBarcodeImageWidth();
     InitSortBarcodeImageHeight();
-    SetSortBarcodeType("any1d");
-    SetSortBarcodeSide("front");
-    SetSortBarcodeIndex("0");
-    SetSortBarcodeCompareMode("none");
-    SetSortBarcodeCompareModeNumber("equal");
-    SetSortBarcodeCompareModeString("equal");
-    SetSortBarcodeCompareNumber("1");
-    SetSortBarcodeCompareString("?");
-    SetSortBarcodeLengthMode("any");
-    SetSortBarcodeSearchMode("horizontalandvertical");
-    SetSortBarcodeSearchArea("entiredocument");
+    m_number.SetCurrentString("1");
+    m_string.SetCurrentString("?");
+    constexpr std::pair<Value, const char*> kUsual[] = {
+        {Type, "any1d"},
+        {Side, "front"},
+        {CompareMode, "none"},
+        {ModeNumber, "equal"},
+        {ModeString, "equal"},
+        {LengthMode, "any"},
+        {SearchMode, "horizontalandvertical"},
+        {SearchArea, "entiredocument"},
+    };
+    for (const auto& [value, usual] : kUsual)
+        (this->*kFields[value].text).SetCurrentString(m_pDbSorter->FirstValue(kFields[value].setting, usual));
 }
 
 int CDbSortBarcodeRule::LongestSheet() const
@@ -118,8 +120,8 @@ bool CDbSortBarcodeRule::Holds(const CDbSortRange& range, const char* text)
 bool CDbSortBarcodeRule::ValidateSortBarcodeIndex(const char* text) const
 {
     const std::optional<int> index = DbSortDigits(text);
-    if (!index)
-        return false;
+    if (!index || *index == 0)  // 0: any
+        return index.has_value();
     if (m_pDbSorter->GetDatabase()->ConfigExists("barcodecount_adf_rangemax", DB_CONFIGTARGET_MODEL))
         return *index <= BarcodeCount();
     OsLogError("ValidateSortBarcodeIndex() - couldn't find <barcodecount> inquiry value...");

@@ -15,8 +15,9 @@ constinit const DbSortField<CDbSortBarcodeRuleGroup> CDbSortBarcodeRuleGroup::kF
 // clang-format on
 
 CDbSortBarcodeRuleGroup::CDbSortBarcodeRuleGroup(int position, int maxrules, CDbSorter* sorter)
-    : CDbSortItem(sorter, position), m_destination(sorter->GetDefaultDestination())
+    : CDbSortItem(sorter, position), m_destination(sorter->GetDefaultDestination(kFields[Destination].setting))
 {
+    m_followingmode.SetCurrentString(sorter->FirstValue(kFields[FollowingMode].setting, "none"));
     const char* const count = kFields[FollowingCount].setting.id;
     m_followingcount = {sorter->RangeGetMin(count), sorter->RangeGetMin(count), sorter->RangeGetMax(count), 1};
     m_followingdestination = m_destination;
@@ -59,7 +60,7 @@ CDbSortBarcodeRule* CDbSortBarcodeRuleGroup::GetLatestRule()
 CDbSortBarcodeRule* CDbSortBarcodeRuleGroup::AddRule()
 {
     OsLogDebugAt(OS_LOG_ENTRY, "AddRule()");
-    if (!m_rules.IsFull())
+    if (!m_rules.IsFull() || m_pDbSorter->IsLoading())
         return m_rules.Append(CDbSortBarcodeRule(m_pDbSorter), m_pDbSorter->IsAdding());
     OsLogSerious("Too many Sort Barcode Rules. We already have <%d>...", m_rules.Count());
     return nullptr;
@@ -98,6 +99,14 @@ EOSSTS CDbSortBarcodeRuleGroup::RestoreBackupRule(int position)
 
 // Checking and writing
 
+void CDbSortBarcodeRuleGroup::LeaveOutUnusableRules()
+{
+    const bool hadrules = m_rules.Count() > 0;
+    m_rules.LeaveOutUnusable();
+    if (hadrules && m_rules.Count() == 0)
+        SetUnusable(kElement);
+}
+
 EOSSTS CDbSortBarcodeRuleGroup::Validate(bool enabled)
 {
     for (const Value value : {Destination, FollowingMode, FollowingDestination})
@@ -135,13 +144,13 @@ const std::string* CDbSortBarcodeRuleGroup::ReportedRule() const
 
 void CDbSortBarcodeRuleGroup::ReconstructXML(std::string& out, bool report)
 {
-    WriteHead(out, 1, "sortbarcoderulegroup", report);
+    WriteHead(out, 1, kElement, report);
     if (report)
         m_rules.ReportAccess(m_pDbSorter, out, 2);
     for (const auto& field : kFields)
         WriteField(out, 2, field, report);
     m_rules.Write(out, report, report ? ReportedRule() : nullptr);
-    DbSortClose(out, 1, "sortbarcoderulegroup");
+    DbSortClose(out, 1, kElement);
 }
 
 void CDbSortBarcodeRuleGroup::ClearModifiedFlags()

@@ -6,6 +6,8 @@
 
 class CDbSortBarcodeRuleGroup : public CDbSortItem, private CDbSortFollowing {
 public:
+    static constexpr char kElement[] = "sortbarcoderulegroup";
+
     CDbSortBarcodeRuleGroup(int position, int maxrules, CDbSorter* sorter);
 
     // Validate judges the texts.
@@ -24,6 +26,7 @@ public:
     EOSSTS RestoreBackupRule(int position);
     CDbSortList<CDbSortBarcodeRule>& GetRules() { return m_rules; }
 
+    void LeaveOutUnusableRules();   // and itself, when none is left: it would take every sheet
     EOSSTS Validate(bool enabled);  // the feature's switch
     void ReconstructXML(std::string& out, bool report);
     void ClearModifiedFlags();

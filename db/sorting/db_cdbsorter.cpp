@@ -221,7 +221,8 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
             document.append(DbSortContent(inquiry, feature->GetNames().inquiry).value_or("")).append("\n");
     document.append(kSorterFixedItems).append("</reportinquiry>\n");
 
-    if (!m_pDbConfig && !(m_pDbConfig = OsNew<CDbConfig>(m_pDatabase))) {
+    const bool first = !m_pDbConfig;
+    if (first && !(m_pDbConfig = OsNew<CDbConfig>(m_pDatabase))) {
         OsLogSerious("OsMemAlloc failed...");
         return OS_STS_LOWMEMORY;
     }
@@ -234,6 +235,8 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
         OsLogSerious("Sorter - ConfigProcessReportInquiry failed...");
         return OS_STS_FAIL;
     }
+    if (first)  // the features were made before anybody knew what the scanner lists
+        std::ranges::for_each(Existing(), &CDbSortFeature::Cleanup);
     return OS_STS_SUCCESS;
 }
 

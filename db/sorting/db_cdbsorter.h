@@ -144,7 +144,9 @@ public:
     int RangeGetMin(const char* id);  // what the scanner allows for a sort setting; 0 where it doesn't say
     int RangeGetMax(const char* id);
     std::string GetDbConfigDefault(const char* name, const char* fallback, EDBCONFIGTARGET target);
-    std::string GetDefaultDestination();
+    // What a new rule begins with: the usual value, or the first that the scanner lists; empty where it lists none.
+    std::string FirstValue(const DbSortSetting& setting, const std::string& usual);
+    std::string GetDefaultDestination(const DbSortSetting& setting);
     const char* FirstFree(const DbSortSetting& setting, const DbSortTaken& taken);  // null when all are taken
 
     // These append one item of the report form; in a report of changes, only for a modified value.

@@ -62,9 +62,17 @@ std::string CDbSorter::GetDbConfigDefault(const char* name, const char* fallback
     return value && strlen(value) <= kSettingLongestDefault ? value : fallback;
 }
 
-std::string CDbSorter::GetDefaultDestination()
+std::string CDbSorter::FirstValue(const DbSortSetting& setting, const std::string& usual)
 {
-    return GetDbConfigDefault("sorterpaperdestinationdefault", "uppertray", DB_CONFIGTARGET_MODEL);
+    if (ValidateEnum(setting, usual.c_str()))
+        return usual;
+    const std::vector<const char*> values = SettingValues(ConfigOf(setting), setting);
+    return values.empty() ? "" : values.front();
+}
+
+std::string CDbSorter::GetDefaultDestination(const DbSortSetting& setting)
+{
+    return FirstValue(setting, GetDbConfigDefault("sorterpaperdestinationdefault", "uppertray", DB_CONFIGTARGET_MODEL));
 }
 
 const char* CDbSorter::FirstFree(const DbSortSetting& setting, const DbSortTaken& taken)

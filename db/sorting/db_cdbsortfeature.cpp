@@ -48,11 +48,8 @@ std::string FeatureWithoutLayout(std::string text)
 }  // namespace
 
 CDbSortFeature::CDbSortFeature(CDbSorter* sorter, EDB_SORTER_FEATURE feature, const DbSortTemplate& form)
-    : m_pDbSorter(sorter), m_names(DbSortNamesOf(feature)), m_template(form), m_default(m_names.defaults)
+    : m_pDbSorter(sorter), m_names(DbSortNamesOf(feature)), m_template(form)
 {
-    constexpr std::string_view kTray = "sorterpaperdestinationdefault";
-    if (const size_t at = m_default.find(kTray); at != m_default.npos)
-        m_default.replace(at, kTray.size(), sorter->GetDefaultDestination());
 }
 
 CDbSortFeature::~CDbSortFeature()
@@ -62,9 +59,10 @@ CDbSortFeature::~CDbSortFeature()
 
 void CDbSortFeature::Cleanup()
 {
-    m_current = m_default;
     m_enable.InitString(DB_ACCESS_ENABLED, "false");
     Initialize();
+    m_default = ReconstructXML(/*report=*/false).value_or("");
+    m_current = m_default;
 }
 
 // The texts
@@ -240,7 +238,7 @@ void CDbSortFeature::WriteValue(std::string& out, const DbSortSetting& setting, 
 {
     if (report)
         m_pDbSorter->ReportEnum(out, setting, value);
-    else
+    else if (value != "")
         DbSortWrite(out, 1, setting.id, value.GetCurrentString());
 }
 

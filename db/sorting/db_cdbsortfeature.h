@@ -20,27 +20,14 @@ struct DbSortNames {
     const char* inquiry;  // elements
     const char* config;
     const char* enable;
-    const char* defaults;
 };
-
-inline constexpr char s_szSortBarcodeConfigDefault[] =
-    "<sortbarcodeconfig>\n\t<sortbarcodeenable>false</sortbarcodeenable>\n"
-    "\t<sortbarcodeuserotatedimage>false</sortbarcodeuserotatedimage>\n</sortbarcodeconfig>";
-// The scanner's default tray takes the place of its key.
-inline constexpr char s_szSortMultifeedConfigDefault[] =
-    "<sortmultifeedconfig>\n\t<sortmultifeedenable>false</sortmultifeedenable>\n"
-    "\t<sortmultifeedpaperdestination>sorterpaperdestinationdefault</sortmultifeedpaperdestination>\n</sortmultifeedconfig>";
-inline constexpr char s_szSortPatchConfigDefault[] =
-    "<sortpatchconfig>\n\t<sortpatchenable>false</sortpatchenable>\n</sortpatchconfig>";
-inline constexpr char s_szSortSizeConfigDefault[] =
-    "<sortsizeconfig>\n\t<sortsizeenable>false</sortsizeenable>\n</sortsizeconfig>";
 
 // clang-format off
 inline constexpr DbSortNames kDbSortNames[] = {
-    {DB_SORTER_FEATURE_BARCODE,   "barcode",   "Barcode",   "sortbarcode",   "sortbarcodeconfig",   "sortbarcodeenable",   s_szSortBarcodeConfigDefault},
-    {DB_SORTER_FEATURE_MULTIFEED, "multifeed", "Multifeed", "sortmultifeed", "sortmultifeedconfig", "sortmultifeedenable", s_szSortMultifeedConfigDefault},
-    {DB_SORTER_FEATURE_PATCH,     "patch",     "Patch",     "sortpatch",     "sortpatchconfig",     "sortpatchenable",     s_szSortPatchConfigDefault},
-    {DB_SORTER_FEATURE_SIZE,      "size",      "Size",      "sortsize",      "sortsizeconfig",      "sortsizeenable",      s_szSortSizeConfigDefault},
+    {DB_SORTER_FEATURE_BARCODE,   "barcode",   "Barcode",   "sortbarcode",   "sortbarcodeconfig",   "sortbarcodeenable"},
+    {DB_SORTER_FEATURE_MULTIFEED, "multifeed", "Multifeed", "sortmultifeed", "sortmultifeedconfig", "sortmultifeedenable"},
+    {DB_SORTER_FEATURE_PATCH,     "patch",     "Patch",     "sortpatch",     "sortpatchconfig",     "sortpatchenable"},
+    {DB_SORTER_FEATURE_SIZE,      "size",      "Size",      "sortsize",      "sortsizeconfig",      "sortsizeenable"},
 };
 // clang-format on
 
@@ -105,6 +92,18 @@ protected:
     static Undo KeepValues(Values&... values)
     {
         return [places = std::tie(values...), kept = std::tuple(values...)]() mutable { places = kept; };
+    }
+
+    // Hands an element's text to its item. Of stored rules, one with a value that is refused is left out, not all of them;
+    // an empty value is one that the scanner didn't list when it was stored.
+    template <class Item>
+    EOSSTS Read(Item& item, EOSSTS (Item::*set)(const char*), const char* text) const
+    {
+        if (!m_pDbSorter->IsLoading())
+            return (item.*set)(text);
+        if (*text && (item.*set)(text) != OS_STS_SUCCESS)
+            item.SetUnusable(Item::kElement);
+        return OS_STS_SUCCESS;
     }
 
     int GetLimit(const std::string& id);  // of a count, from the inquiry; 0 where it doesn't say

@@ -12,6 +12,12 @@ void CDbSortItem::SetAccessValues(EDBACCESS change, EDBACCESS moveup, EDBACCESS 
     m_eAccessDelete = remove;
 }
 
+void CDbSortItem::SetUnusable(const char* element)
+{
+    if (!std::exchange(m_unusable, true))
+        OsLogError("This scanner can't use a stored <%s>, and leaves it out...%s", element, m_id.c_str());
+}
+
 void CDbSortItem::WriteHead(std::string& out, int depth, const char* name, bool report) const
 {
     DbSortOpen(out, depth, name);
@@ -28,7 +34,10 @@ void CDbSortItem::WriteHead(std::string& out, int depth, const char* name, bool 
 
 bool CDbSortItem::IsListed(const DbSortSetting& setting, const CDbSortString& value) const
 {
-    return m_pDbSorter->ValidateEnum(setting, value.GetCurrentString()) || Refuse(setting, value);
+    if (value == "" ? m_pDbSorter->FirstValue(setting, "").empty()
+                    : m_pDbSorter->ValidateEnum(setting, value.GetCurrentString()))
+        return true;
+    return Refuse(setting, value);
 }
 
 bool CDbSortItem::Refuse(const DbSortSetting& setting, const CDbSortString& value)

@@ -16,8 +16,9 @@ struct DbSortField {
         : text(member), label(dump), setting(fixed)
     {
     }
-    constexpr DbSortField(CDbSortRange Item::*member, const char* dump, const char* id)
-        : range(member), label(dump), setting{id}
+    constexpr DbSortField(CDbSortRange Item::*member, const char* dump, const char* id,
+                          DbSortSetting::Source source = DbSortSetting::Sorter)
+        : range(member), label(dump), setting{.id = id, .source = source}
     {
     }
 
@@ -25,6 +26,11 @@ struct DbSortField {
     std::string Current(const Item& item) const
     {
         return text ? (item.*text).GetCurrentString() : std::to_string((item.*range).GetCurrent());
+    }
+    // Whether the scanner lists anything for it.
+    bool Exists(const Item& item) const
+    {
+        return text ? item.*text != "" : setting.source == DbSortSetting::Typed || (item.*range).GetMax() > 0;
     }
 
     CDbSortString Item::*text = nullptr;
@@ -39,18 +45,25 @@ public:
     void SetSortMgrId(int position) { m_id = DbSortId(position); }
     void SetAccessValues(EDBACCESS change, EDBACCESS moveup, EDBACCESS movedown, EDBACCESS remove);
 
+    // A stored item that this scanner can't use: its list leaves it out once everything is read.
+    bool IsUnusable() const { return m_unusable; }
+    void SetUnusable(const char* element);
+
 protected:
     CDbSortItem(CDbSorter* sorter, int position) : m_pDbSorter(sorter), m_id(DbSortId(position)) {}
 
     void WriteHead(std::string& out, int depth, const char* name, bool report) const;  // in a report with id and access
-    bool IsListed(const DbSortSetting& setting, const CDbSortString& value) const;     // logs a refusal
-    static bool Refuse(const DbSortSetting& setting, const CDbSortString& value);      // that line of the log; false
+    // Logs a refusal. What the scanner doesn't list at all is empty.
+    bool IsListed(const DbSortSetting& setting, const CDbSortString& value) const;
+    static bool Refuse(const DbSortSetting& setting, const CDbSortString& value);  // that line of the log; false
 
     // The depth is that of the device form.
     template <class Item>
     void WriteField(std::string& out, int depth, const DbSortField<Item>& field, bool report) const
     {
         const Item& item = static_cast<const Item&>(*this);
+        if (!report && !field.Exists(item))
+            return;
         if (!report)
             DbSortWrite(out, depth, field.setting.id, field.Current(item));
         else if (field.range)
@@ -91,6 +104,7 @@ private:
     // The list's marks for a cancel. They go with the item, so a delete or a move in between can't mislead it.
     bool m_added = false;
     bool m_changing = false;
+    bool m_unusable = false;
 };
 
 // Where the sheets go that follow the one that matched; a patch rule and a group of barcode rules both say it.
@@ -99,7 +113,7 @@ protected:
     EOSSTS SetFollowingMode(const char* text, const char* id);
     void SetFollowingAccess(bool enabled);  // of count and destination
 
-    CDbSortString m_followingmode{"none"};
+    CDbSortString m_followingmode;
     CDbSortRange m_followingcount;
     CDbSortString m_followingdestination;
 };

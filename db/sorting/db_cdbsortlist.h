@@ -51,17 +51,34 @@ public:
             Select(DbSortId(std::min(position, Count() - 1)));
     }
 
+    // After stored items were read, of any number.
+    void LeaveOutUnusable()
+    {
+        int used = 0;
+        for (Item& item : m_items)
+            if (!item.IsUnusable() && ++used > m_limit)
+                item.SetUnusable(Item::kElement);
+        std::erase_if(m_items, [](const Item& item) { return item.IsUnusable(); });
+        Renumber();
+        Select(DbSortId(std::max(Count() - 1, 0)));
+    }
+
     void Swap(int one, int other)
     {
         std::swap(m_items[one], m_items[other]);
         Renumber();
     }
 
+    // The selection follows its item.
     template <class Predicate>
     void MoveToEnd(Predicate last)
     {
         std::stable_partition(begin(), end(), [&](const Item& item) { return !last(item); });
+        const auto selected = std::ranges::find(m_items, m_selected, &Item::GetSortMgrId);
+        const int position = static_cast<int>(selected - begin());
         Renumber();
+        if (position < Count())
+            Select(DbSortId(position));
     }
 
     void EndAdd(bool cancel)

@@ -32,7 +32,7 @@ CDbSortMultifeed::CDbSortMultifeed(CDbSorter* sorter)
 
 void CDbSortMultifeed::Initialize()
 {
-    m_destination.InitString(DB_ACCESS_DISABLED, m_pDbSorter->GetDefaultDestination());
+    m_destination.InitString(DB_ACCESS_DISABLED, m_pDbSorter->GetDefaultDestination(kMultifeedDestination));
 }
 
 EOSSTS CDbSortMultifeed::SetSortMultifeedPaperDestination(const char* text)

@@ -29,12 +29,12 @@ DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchenable, SetSortPatchE
 DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchrule, EnterRule(content));
 DB_SORT_HANDLER(CDbSortPatch, ExitSortpatchconfigSortpatchrule, ExitRule());
 DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortmgrid, EnterRuleId(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchtype, m_rule->SetSortPatchType(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchdeleteimage, m_rule->SetSortPatchDeleteImage(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchpaperdestination, m_rule->SetSortPatchPaperDestination(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingmode, m_rule->SetSortPatchFollowingMode(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingcount, m_rule->SetSortPatchFollowingCount(content));
-DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingpaperdestination, m_rule->SetSortPatchFollowingPaperDestination(content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchtype, Read(*m_rule, &CDbSortPatchRule::SetSortPatchType, content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchdeleteimage, Read(*m_rule, &CDbSortPatchRule::SetSortPatchDeleteImage, content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchpaperdestination, Read(*m_rule, &CDbSortPatchRule::SetSortPatchPaperDestination, content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingmode, Read(*m_rule, &CDbSortPatchRule::SetSortPatchFollowingMode, content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingcount, Read(*m_rule, &CDbSortPatchRule::SetSortPatchFollowingCount, content));
+DB_SORT_HANDLER(CDbSortPatch, EnterSortpatchconfigSortpatchruleSortpatchfollowingpaperdestination, Read(*m_rule, &CDbSortPatchRule::SetSortPatchFollowingPaperDestination, content));
 // clang-format on
 
 CDbSortPatch::CDbSortPatch(CDbSorter* sorter) : CDbSortRules(sorter, DB_SORTER_FEATURE_PATCH, kPatchTemplate)

@@ -20,8 +20,12 @@ constinit const DbSortField<CDbSortPatchRule> CDbSortPatchRule::kFields[] = {
 CDbSortPatchRule::CDbSortPatchRule(int position, CDbSorter* sorter, CDbSortPatch* feature)
     : CDbSortRule(sorter, position), m_feature(feature)
 {
-    m_followingdestination.SetCurrentString(sorter->GetDefaultDestination());
-    m_followingcount = {0, 0, 8, 1};  // until Validate gives it the scanner's limits
+    constexpr std::pair<Value, const char*> kUsual[] = {
+        {Type, "all"}, {DeleteImage, "false"}, {Destination, "rearexit"}, {FollowingMode, "none"}};
+    for (const auto& [value, usual] : kUsual)
+        (this->*kFields[value].text).SetCurrentString(sorter->FirstValue(kFields[value].setting, usual));
+    m_followingdestination.SetCurrentString(sorter->GetDefaultDestination(kFields[FollowingDestination].setting));
+    m_followingcount = {0, GetSortPatchFollowingCountMin(), GetSortPatchFollowingCountMax(), 1};
     if (Taken()(GetSortPatchType()))
         if (const char* const type = sorter->FirstFree(kFields[Type].setting, Taken()))
             m_type.SetCurrentString(type);
@@ -85,12 +89,13 @@ EOSSTS CDbSortPatchRule::SetSortPatchFollowingPaperDestination(const char* text)
 EOSSTS CDbSortPatchRule::Validate()
 {
     const DbSortSetting& deleteimage = kFields[DeleteImage].setting;
-    const bool valid = IsListed(kFields[Type].setting, m_type) &&
-                       (CDbSorter::ValidateTrueFalse(deleteimage.id, m_deleteimage) == OS_STS_SUCCESS ||
-                        Refuse(deleteimage, m_deleteimage)) &&
-                       IsListed(kFields[Destination].setting, m_destination) &&
-                       IsListed(kFields[FollowingMode].setting, m_followingmode) &&
-                       IsListed(kFields[FollowingDestination].setting, m_followingdestination);
+    const bool valid =
+        IsListed(kFields[Type].setting, m_type) &&
+        (m_deleteimage == "" ? IsListed(deleteimage, m_deleteimage)
+                             : CDbSorter::ValidateTrueFalse(deleteimage.id, m_deleteimage) == OS_STS_SUCCESS ||
+                                   Refuse(deleteimage, m_deleteimage)) &&
+        IsListed(kFields[Destination].setting, m_destination) && IsListed(kFields[FollowingMode].setting, m_followingmode) &&
+        IsListed(kFields[FollowingDestination].setting, m_followingdestination);
     if (!valid)
         return OS_STS_FAIL;
     m_followingcount.SetMin(GetSortPatchFollowingCountMin());
@@ -110,14 +115,14 @@ EOSSTS CDbSortPatchRule::Validate()
 
 void CDbSortPatchRule::ReconstructXML(std::string& out, bool report) const
 {
-    WriteHead(out, 1, "sortpatchrule", report);
+    WriteHead(out, 1, kElement, report);
     if (report)
         ReportEnum(out, kFields[Type].setting, m_type, Taken(), "Patch Type");
     else
         WriteField(out, 2, kFields[Type], report);
     for (const Value value : {DeleteImage, Destination, FollowingMode, FollowingDestination, FollowingCount})
         WriteField(out, 2, kFields[value], report);
-    DbSortClose(out, 1, "sortpatchrule");
+    DbSortClose(out, 1, kElement);
 }
 
 void CDbSortPatchRule::ClearModifiedFlags()

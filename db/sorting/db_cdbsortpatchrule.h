@@ -7,6 +7,8 @@ class CDbSortPatch;
 
 class CDbSortPatchRule : public CDbSortRule, private CDbSortFollowing {
 public:
+    static constexpr char kElement[] = "sortpatchrule";
+
     CDbSortPatchRule(int position, CDbSorter* sorter, CDbSortPatch* feature);
 
     // Validate judges the texts.
@@ -33,7 +35,7 @@ private:
     DbSortTaken Taken() const;
 
     CDbSortPatch* m_feature;
-    CDbSortString m_type{"all"};
-    CDbSortString m_deleteimage{"false"};
-    CDbSortString m_destination{"rearexit"};
+    CDbSortString m_type;
+    CDbSortString m_deleteimage;
+    CDbSortString m_destination;
 };

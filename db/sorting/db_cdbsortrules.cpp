@@ -43,7 +43,7 @@ EOSSTS CDbSortRules<Rule>::EnterRule(const char* content)
 template <class Rule>
 EOSSTS CDbSortRules<Rule>::CreateRule()
 {
-    if (m_rules.IsFull()) {
+    if (m_rules.IsFull() && !m_pDbSorter->IsLoading()) {
         OsLogError("Too many Sort %s Rules. We already have <%d>...", GetNames().title, m_rules.Count());
         return OS_STS_FAIL;
     }
@@ -85,6 +85,12 @@ bool CDbSortRules<Rule>::IsInUse(const char* (Rule::*value)() const, std::string
 template <class Rule>
 EOSSTS CDbSortRules<Rule>::Check()
 {
+    if (m_pDbSorter->IsLoading()) {
+        for (Rule& rule : m_rules)
+            if (rule.Validate() != OS_STS_SUCCESS)
+                rule.SetUnusable(Rule::kElement);
+        m_rules.LeaveOutUnusable();
+    }
     m_rules.SetAccess(IsEnabled(), m_pDbSorter->IsAdding() && m_pDbSorter->GetEdit().ruleid.empty(),
                       DbSortEnabled(IsEnabled() && m_rules.Count() > 0), DB_ACCESS_HIDDEN);
     for (Rule& rule : m_rules) {

@@ -27,10 +27,10 @@ DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeenable, SetSortSizeEnabl
 DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizerule, EnterLimitedRule(content));
 DB_SORT_HANDLER(CDbSortSize, ExitSortsizeconfigSortsizerule, ExitLimitedRule());
 DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortmgrid, EnterRuleId(content));
-DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizepaperdestination, m_rule->SetSortSizePaperDestination(content));
-DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelengthmode, m_rule->SetSortSizeLengthMode(content));
-DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelength1, m_rule->SetSortSizeLength1(content));
-DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelength2, m_rule->SetSortSizeLength2(content));
+DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizepaperdestination, Read(*m_rule, &CDbSortSizeRule::SetSortSizePaperDestination, content));
+DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelengthmode, Read(*m_rule, &CDbSortSizeRule::SetSortSizeLengthMode, content));
+DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelength1, Read(*m_rule, &CDbSortSizeRule::SetSortSizeLength1, content));
+DB_SORT_HANDLER(CDbSortSize, EnterSortsizeconfigSortsizeruleSortsizelength2, Read(*m_rule, &CDbSortSizeRule::SetSortSizeLength2, content));
 // clang-format on
 
 CDbSortSize::CDbSortSize(CDbSorter* sorter) : CDbSortRules(sorter, DB_SORTER_FEATURE_SIZE, kSizeTemplate)

@@ -32,14 +32,15 @@ constinit const DbSortField<CDbSortSizeRule> CDbSortSizeRule::kFields[] = {
 
 // It begins as "between", the one mode in which both lengths get limits.
 CDbSortSizeRule::CDbSortSizeRule(int position, CDbSorter* sorter, CDbSortSize* feature)
-    : CDbSortRule(sorter, position), m_feature(feature), m_destination(sorter->GetDefaultDestination()), m_mode("between"),
+    : CDbSortRule(sorter, position), m_feature(feature),
+      m_destination(sorter->GetDefaultDestination(kFields[Destination].setting)), m_mode("between"),
       m_length1(0, 0, 0, kSizeStep), m_length2(m_length1)
 {
     feature->GetOtherRuleConstraints(*this);
     UpdateMinMax();
     m_length1.SetCurrent(kSizeFirstLength1, /*clamp=*/true);
     m_length2.SetCurrent(kSizeFirstLength2, /*clamp=*/true);
-    SetSortSizeLengthMode("lessthan");
+    SetSortSizeLengthMode(sorter->FirstValue(kFields[Mode].setting, "lessthan").c_str());
 }
 
 // The limits
@@ -159,13 +160,13 @@ EOSSTS CDbSortSizeRule::Validate()
 
 void CDbSortSizeRule::ReconstructXML(std::string& out, bool report)
 {
-    WriteHead(out, 1, "sortsizerule", report);
+    WriteHead(out, 1, kElement, report);
     if (report)
         Report(out);
     else
         for (const auto& field : kFields)
             WriteField(out, 2, field, report);
-    DbSortClose(out, 1, "sortsizerule");
+    DbSortClose(out, 1, kElement);
 }
 
 void CDbSortSizeRule::Report(std::string& out)

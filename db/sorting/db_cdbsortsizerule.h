@@ -7,6 +7,8 @@ class CDbSortSize;
 
 class CDbSortSizeRule : public CDbSortRule {
 public:
+    static constexpr char kElement[] = "sortsizerule";
+
     CDbSortSizeRule(int position, CDbSorter* sorter, CDbSortSize* feature);
 
     // Validate judges the texts.

@@ -298,6 +298,90 @@ TEST_F(SortEditor, ProfileThatThisScannerRefusesIsChosenWithoutThoseRules)
     EXPECT_TRUE(installation.IsLogged("Invalid Value for 'sortbarcodesearchmode'...<vertical>"));
 }
 
+TEST_F(SortEditor, StoredRuleThatCantBeUsedIsLeftOutAlone)
+{
+    const auto group = [](const std::string& destination, std::initializer_list<const char*> rules) {
+        std::string xml = EditorValues("barcode", destination);
+        for (const char* const values : rules)
+            xml += OsTestTag("sortbarcoderule", EditorValues("barcode", values));
+        return OsTestTag("sortbarcoderulegroup", xml);
+    };
+    const std::string stored =
+        OsTestTag("sortbarcodeconfig", group("", {"type=pdf417", "type=ean8"}) + group("", {"type=pdf417"}) +
+                                           group("paperdestination=floor", {"type=ean13"}) +
+                                           group("", {"type= side=rear"})) +
+        OsTestTag("sortpatchconfig", OsTestTag("sortpatchrule", EditorValues("patch", "type=patchtype1")) +
+                                         OsTestTag("sortpatchrule", EditorValues("patch", "type=patchtype9")) +
+                                         OsTestTag("sortpatchrule", EditorValues("patch", "type=patchtype2"))) +
+        EditorSizes({"lengthmode=lessthan length1=6000", "paperdestination=floor", "lengthmode=greaterthan length1=20000",
+                     "lengthmode=between", "lengthmode=between length1=9000"});
+    ASSERT_TRUE(database->SorterSetXml(DB_SORTER_FEATURES_ALL, stored.c_str(), /*backup=*/true));
+    const std::string rules = Rules();
+    std::string kept;
+    static const std::regex known("<sort(?:barcodetype|patchtype|sizelengthmode)>(\\w+)<");
+    for (std::sregex_iterator found(rules.begin(), rules.end(), known), end; found != end; ++found)
+        kept += (*found)[1].str() + " ";
+    EXPECT_EQ(kept, "ean8 any1d patchtype1 patchtype2 lessthan greaterthan between ");
+    EXPECT_TRUE(installation.IsLogged("can't use a stored <sortpatchrule>, and leaves it out...1"));
+    EXPECT_FALSE(database->ProfileIsModified());
+    EXPECT_EQ(Send("set", stored), "badvalue ");
+    EXPECT_EQ(Rules(), rules);
+}
+
+TEST_F(SortEditor, SelectionFollowsTheRuleThatWasAdded)
+{
+    Send("set", OsTestPatchRules(0));
+    for (const char* const type : {"all", "patchtype1", "patchtype2"}) {
+        Send("addbegin", EditorPatch("", std::string("type=") + type));
+        const std::string report = Send("addend", EditorPatch(""), Accesses);
+        EXPECT_THAT(report, testing::StartsWith(type == std::string("patchtype2") ? ">1:" : ">0:")) << type;
+    }
+}
+
+// Whatever a new rule begins with then: the scanner lists it, and it reads back as it was stored.
+TEST(SortLimits, ScannerMayListOneEntryLess)
+{
+    OsTestInstallation installation;
+    OsTestDriverServices services(0);
+    const auto tryrules = [](const std::string& report, const std::string& missing) {
+        OsTestDatabase database(report);
+        for (const std::string kind : {"barcode", "patch", "size"}) {
+            // Without these the scanner can't follow such a rule.
+            if (missing.ends_with("rulecount") || missing.ends_with("groupcount") || missing == "sortsizepaperdestination")
+                continue;
+            const std::string rule = "<sort" + kind + "rule></sort" + kind + "rule>";
+            const std::string config =
+                OsTestTag("sort" + kind + "config",
+                          kind == "barcode" ? "<sortbarcoderulegroup>" + rule + "</sortbarcoderulegroup>" : rule);
+            CDbSorter* const sorter = database->GetDbSorter();
+            sorter->ResetReplyStatus();
+            const bool added = OsPtr<char>(sorter->ProcessSortmgrSend(OsTestTag("sortmgrset", config).c_str())) &&
+                               sorter->GetReplyStatus() == 0;
+            EXPECT_TRUE(added) << kind << " without " << missing;
+        }
+        const std::string rules = OsPtr<char>(database->SorterGetXml(DB_SORTER_FEATURES_ALL, false)).get();
+        EXPECT_THAT(rules, testing::Not(testing::HasSubstr("></"))) << missing;
+        database->SorterSetXml(DB_SORTER_FEATURES_ALL, rules.c_str(), true);
+        EXPECT_EQ(OsPtr<char>(database->SorterGetXml(DB_SORTER_FEATURES_ALL, false)).get(), rules) << missing;
+    };
+    const std::string whole = OsTestInstallation::Read(SUITE_SOURCE_DIR "/sim/models/everything.xml");
+    static const std::regex setting("\t*<\\w+><id>((?:sort|barcode(?:count|search))\\w*)</id>.*");
+    static const std::regex value("<value>(\\w+)</value>");
+    std::istringstream lines(whole);
+    std::smatch name;
+    for (std::string line; getline(lines, line);) {
+        if (!std::regex_match(line, name, setting))
+            continue;
+        std::string less = whole;
+        tryrules(less.erase(whole.find(line), line.size()), name[1]);
+        for (std::sregex_iterator found(line.begin(), line.end(), value), end; found != end; ++found) {
+            less = whole;
+            tryrules(less.erase(whole.find(line) + found->position(), found->length()),
+                     name[1].str() + "=" + (*found)[1].str());
+        }
+    }
+}
+
 TEST_F(SortEditor, DumpShowsEveryValue)
 {
     Send("set", OsTestBarcodeRules(1, 1) + OsTestPatchRules(1) + OsTestSizeRules());

@@ -61,10 +61,12 @@ OsTestDatabase::OsTestDatabase(const std::string& scanner, const char* interface
     EXPECT_EQ(m_database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false), 0);
     if (scanner.empty())
         return;
-    std::istringstream words(scanner);
+    const bool isreport = scanner.starts_with('<');
+    std::istringstream words(isreport ? "" : scanner);
     std::string word;
     words >> word;
-    const std::string inquiry = OsTestInstallation::Read(SUITE_SOURCE_DIR "/sim/models/" + word + ".xml");
+    const std::string inquiry =
+        isreport ? scanner : OsTestInstallation::Read(SUITE_SOURCE_DIR "/sim/models/" + word + ".xml");
     EXPECT_TRUE(m_database->ConfigLoadReportInquiry(inquiry.c_str(), inquiry.size(), false, false, DB_ID_FIRMWARE_ENUM_ADF));
     EXPECT_TRUE(m_database->ConfigProcessReportInquiry("Demo 1000", nullptr));
     while (words >> word)
