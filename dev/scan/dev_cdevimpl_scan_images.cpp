@@ -69,12 +69,6 @@ bool DevScanRun::IsQueueFull()
         m_fulllogged = false;
         return false;
     }
-    // Nobody asks for images yet, so nobody removes the marks of blank ones either.
-    if (!m_pod.events.imageavailablenotified) {
-        OsLogDebug("The scan queue is full. Try to unplug the scan queue by sending imageends...");
-        while (m_queue.PopIf(DEV_STS_BLANKIMAGE)) {
-        }
-    }
     if (!m_fulllogged)
         OsLogDebug("The scan queue is full, so we're doing some waits...%d", m_scan.imagecachesize.load());
     m_fulllogged = true;

@@ -134,7 +134,6 @@ EDEVSTS CDevImpl::GetOutput(char* report, int size, int* imagecount, int* pageco
             scan.stopstatus = DEV_STS_DISCONNECTED;
             break;
         case DEV_STS_ENDOFOUTPUT: OsLogDebug("Getoutput: DEV_STS_ENDOFOUTPUT"); break;
-        case DEV_STS_BLANKIMAGE: OsLogDebug("Getoutput: DEV_STS_BLANKIMAGE"); break;
         case DEV_STS_ENDOFSHEET:
             OsLogDebug("Getoutput: DEV_STS_ENDOFSHEET");
             if (scan.useendofsheet != 0)

@@ -126,7 +126,6 @@ EDEVSTS ProcessRun::Outputs(CDevSecondary* next)
 
         if (!m_useraction && m_devimpl.DiscardBlankImage(output)) {
             m_scan.blankdiscarded = true;
-            m_queue.Push(DEV_STS_BLANKIMAGE, nullptr, nullptr, 0, 0, 0, 0, false);
             if (DevScanText(m_input, "paperdestination") == "parked")
                 m_scan.sheetparked = true;
             else if (DbCfgNumber(DB_CFGTAG_FORCEIMAGEENDBLANKZIRIVIMAGES) != 0 &&
@@ -149,8 +148,6 @@ EDEVSTS ProcessRun::Outputs(CDevSecondary* next)
 void ProcessRun::WaitForFrontEnd()
 {
     while (m_queue.IsFull(kProcessQueued) && !IsStopped()) {
-        while (m_queue.PopIf(DEV_STS_BLANKIMAGE)) {
-        }
         m_imageend.SendAll(true);
         COsTime::Sleep(kProcessBusyMs, OS_UNIT, __LINE__);
     }

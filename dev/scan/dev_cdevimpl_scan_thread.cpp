@@ -19,7 +19,6 @@ static const DevScanEnding* ScanEndOfRefusal(EDEVSTS status)
 
 void DevScanRun::Run()
 {
-    m_pod.events.imageavailablenotified = false;
     m_firstimage = m_devimpl.DeviceGetImageCount();
     m_firstpage = m_devimpl.DeviceGetPageCount();
     COsTime::GetSystemTime(&m_start);

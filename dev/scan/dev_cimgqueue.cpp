@@ -175,20 +175,6 @@ void CImgQueue::Free(Slot& slot)
     slot.extra[0] = 0;
 }
 
-EDEVSTS CImgQueue::PeekAtEdevsts()
-{
-    const std::lock_guard lock(m_lock);
-    return m_count > 0 ? At(0).status : DEV_STS_NOIMAGEAVAILABLE;
-}
-
-bool CImgQueue::PopIf(EDEVSTS status)
-{
-    const std::lock_guard lock(m_lock);
-    return PeekAtEdevsts() == status &&
-           Pop(/*report=*/nullptr, 0, /*imagecount=*/nullptr, /*pagecount=*/nullptr, /*pageimagecount=*/nullptr,
-               /*pagesidecount=*/nullptr, /*extra=*/nullptr, 0, /*dump=*/false) == status;
-}
-
 bool CImgQueue::IsFull(unsigned limit)
 {
     const std::lock_guard lock(m_lock);

@@ -45,9 +45,6 @@ public:
     // The oldest entry's status, DEV_STS_NOIMAGEAVAILABLE without one. Outputs may be null.
     EDEVSTS Pop(char* report, int reportsize, int* imagecount, int* pagecount, int* pageimagecount, int* pagesidecount,
                 char* extra, int extrasize, bool dump);
-    EDEVSTS PeekAtEdevsts();
-    // Removes the oldest entry only when it has that status.
-    bool PopIf(EDEVSTS status);
 
     // Whether so many entries wait; ends of sheets don't count.
     bool IsFull(unsigned limit);

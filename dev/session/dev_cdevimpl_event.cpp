@@ -84,11 +84,8 @@ EOSSTS CDevImpl::SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWAR
                         event == DEV_EVENT_DEVICEONLINE || event == DEV_EVENT_UIBUTTON;
     if (events.skipsending && !always)
         return OS_STS_SUCCESS;
-    if (event == DEV_EVENT_IMAGEAVAILABLE) {
-        if (!events.allowimageavailable)
-            return OS_STS_SUCCESS;
-        events.imageavailablenotified = true;
-    }
+    if (event == DEV_EVENT_IMAGEAVAILABLE && !events.allowimageavailable)
+        return OS_STS_SUCCESS;
 
     DevEventSlot slot{event, {}, {}};
     if (name)

@@ -23,5 +23,4 @@ struct DevEvents {
     COsSync* event = nullptr;
     std::atomic<bool> skipsending{false};
     std::atomic<bool> allowimageavailable{false};
-    std::atomic<bool> imageavailablenotified{false};  // in this scan
 };

@@ -117,7 +117,7 @@ TEST_F(DriverEvents, TellOfAnEmptyFeederUnlessTheFlatbedIsNext)
         device.AllowNotifyImageAvailable(true);
         device.m_pod->scan.adftoflatbed = true;
         device.SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule, nullptr);
-        EXPECT_EQ(device.m_pod->events.imageavailablenotified, !goeson);
+        EXPECT_EQ(device.m_pod->events.slots[0].kind, goeson ? DEV_EVENT_UNDEFINED : DEV_EVENT_IMAGEAVAILABLE);
     }
 }
 

@@ -40,8 +40,7 @@ TEST_F(ImageQueue, HandsOutWhatCameInItsOrder)
         Push(DEV_STS_ENDOFSHEET);
         EXPECT_EQ(Pop(), "0:one#7");
         EXPECT_EQ(Pop(), "30:question");
-        EXPECT_FALSE(m_queue.PopIf(DEV_STS_SUCCESS));
-        EXPECT_TRUE(m_queue.PopIf(DEV_STS_ENDOFSHEET));
+        EXPECT_EQ(Pop(), "26:");
         EXPECT_EQ(Pop(), "17:");
     }
 }

@@ -144,6 +144,30 @@ TEST_F(Processing, KeepsWhatIsNoPageToItself)
     EXPECT_NE(module.Log().find("\nziriv.settoggle "), std::string::npos);
 }
 
+// Applications cut documents there.
+TEST_F(Processing, MarksTheLastImageOfEachSheet)
+{
+    constexpr int kSheets = 60;
+    Install("ziriv");
+    Begin("inquiry everything\n");
+    ASSERT_EQ(Set("blankimagemode", "content"), "success");
+    ASSERT_EQ(Set("blankimagecontent", "5"), "success");
+    std::string script = "paper 3000 3000\n";
+    std::string expected;
+    for (int sheet = 0; sheet < kSheets; ++sheet) {
+        const bool blank = sheet % 3 != 0;
+        script += blank ? "sheet rear.blankimagecontent=0\n" : "sheet\n";
+        expected += blank ? "front:true " : "front:false rear:true ";
+    }
+    module.SetScript(script);
+    EXPECT_EQ(Status("scanbegin"), "success");
+    std::string marks;
+    TakeAll(
+        [&](const std::string& reply) { marks += Element(reply, "cameratype") + ":" + Element(reply, "endofsheet") + " "; });
+    EXPECT_EQ(marks, expected);
+    EXPECT_EQ(Status("scanend"), "success");
+}
+
 // The scanner may ask for scans without the library; the drvlet gets their images.
 TEST_F(Processing, LeavesTheLibraryOutWhenAsked)
 {
@@ -172,6 +196,14 @@ TEST_F(Processing, ServesFeederAndFlatbed)
         EXPECT_EQ(RunScan("accessory zor_platen\nsheets 1\n"), each.seen);
     }
     EXPECT_EQ(ImageEnds("ziriv.").size(), 3u);
+
+    // The feeder asks for a scan without it, whichever device the user has chosen for services; not for the next one.
+    ASSERT_EQ(Set("papersource", "adf"), "success");
+    for (const size_t images : {3, 5}) {
+        const std::string skip = images == 3 ? "setupend skipimageprocessing=true\n" : "";
+        EXPECT_EQ(RunScan("accessory zor_platen\nsheets 1\n" + skip), "front1 rear1 endofoutput");
+        EXPECT_EQ(ImageEnds("ziriv.").size(), images);
+    }
 }
 
 TEST_F(Processing, StopsWhenAsked)
@@ -297,6 +329,9 @@ TEST_F(Processing, EndsAScanWhoseImageIsMissing)
     Install("ziriv quarn");
     Begin("answer ziriv.getoutput lostfile 1 2\n");
     EXPECT_EQ(RunScan("sheets 3\n"), "front1 fail");
+    const std::string data = installation.Var("/zor_pilvo/data/12345678/");
+    EXPECT_NE(OsTestInstallation::Read(data + "scanhistory.xml").find("<status>FAIL<"), std::string::npos);
+    EXPECT_NE(OsTestInstallation::Read(data + "accumulators.xml").find("<othererrors>1<"), std::string::npos);
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
