@@ -131,6 +131,7 @@ void ScanResetMarks(DevImplPod& pod)
     scan.finalqueued = false;
     scan.stoprequested = false;
     scan.stopstatus = DEV_STS_CANCEL;
+    scan.processingfailure = DEV_STS_SUCCESS;
 
     const bool restart = DevScanIsPreview(database) || database->TestDbState(DB_STATE_CUSTOMLEARN) ||
                          database->TestDbState(DB_STATE_SCANLEARN);

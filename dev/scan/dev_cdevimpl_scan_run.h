@@ -14,11 +14,11 @@
 
 inline constexpr int kDevScanFullMs = 100;  // between two looks when too many images wait for the front end
 
-// How a scan ended: what the front end gets, what messages and events go by, and what history and meters keep.
+// How a scan ended: what the front end gets, and the history and the counts of troubles keep; what messages and events go
+// by.
 struct DevScanEnding {
     EDEVSTS queued;
     EDEVSTS told;
-    EDEVSTS recorded;
 };
 
 // These stand for what is known only then.
@@ -26,14 +26,14 @@ inline constexpr EDEVSTS kDevStopStatus = static_cast<EDEVSTS>(-1);  // what the
 inline constexpr EDEVSTS kDevIfLost = static_cast<EDEVSTS>(-2);  // disconnected when it was stopped for that, else success
 inline constexpr EDEVSTS kDevLastResult = static_cast<EDEVSTS>(-3);  // of the latest call
 
-inline constexpr DevScanEnding kDevEndOfJob = {DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB};
-inline constexpr DevScanEnding kDevEndStopped = {kDevStopStatus, kDevStopStatus, kDevStopStatus};
-inline constexpr DevScanEnding kDevEndNeverStarted = {kDevStopStatus, kDevIfLost, kDevIfLost};  // stopped while it waited
-inline constexpr DevScanEnding kDevEndOffline = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED};
-inline constexpr DevScanEnding kDevEndNoPaper = {DEV_STS_NOMEDIA, DEV_STS_SUCCESS, DEV_STS_SUCCESS};
-inline constexpr DevScanEnding kDevEndOutputFailed = {kDevLastResult, DEV_STS_SUCCESS, kDevLastResult};  // paper jam, ...
-inline constexpr DevScanEnding kDevEndStepFailed = {kDevLastResult, kDevLastResult, kDevLastResult};
-inline constexpr DevScanEnding kDevEndBroken = {DEV_STS_FAIL, DEV_STS_FAIL, DEV_STS_FAIL};
+inline constexpr DevScanEnding kDevEndOfJob = {DEV_STS_ENDOFJOB, DEV_STS_ENDOFJOB};
+inline constexpr DevScanEnding kDevEndStopped = {kDevStopStatus, kDevStopStatus};
+inline constexpr DevScanEnding kDevEndNeverStarted = {kDevStopStatus, kDevIfLost};  // stopped while it waited
+inline constexpr DevScanEnding kDevEndOffline = {DEV_STS_DISCONNECTED, DEV_STS_DISCONNECTED};
+inline constexpr DevScanEnding kDevEndNoPaper = {DEV_STS_NOMEDIA, DEV_STS_SUCCESS};
+inline constexpr DevScanEnding kDevEndOutputFailed = {kDevLastResult, DEV_STS_SUCCESS};  // paper jam, ...
+inline constexpr DevScanEnding kDevEndStepFailed = {kDevLastResult, kDevLastResult};
+inline constexpr DevScanEnding kDevEndBroken = {DEV_STS_FAIL, DEV_STS_FAIL};
 
 inline bool DevScanHas(const char* report, const char* text)
 {
@@ -74,7 +74,7 @@ private:
     // The end
     void Finish(const DevScanEnding& ending);
     EDEVSTS Resolve(EDEVSTS status) const;
-    void TellEnd(EDEVSTS told, EDEVSTS recorded);
+    void TellEnd(EDEVSTS told, EDEVSTS outcome);
     void Record(EDEVSTS outcome);
 
     bool IsStopped() const { return m_thread->GetCommand() != OS_THREADCMD_RUN; }

@@ -182,7 +182,6 @@ void DevScanRun::Finish(const DevScanEnding& ending)
 {
     const EDEVSTS queued = Resolve(ending.queued);
     const EDEVSTS told = Resolve(ending.told);
-    EDEVSTS recorded = Resolve(ending.recorded);
     if (m_begun)
         m_module.ScanRequestStop(m_firmware);
     if (m_scan.primary && m_scan.secondary)
@@ -200,31 +199,31 @@ void DevScanRun::Finish(const DevScanEnding& ending)
     const bool scannerlost = lost && (m_firmware != kDevFlatbed || IsScannerGone());
     if (m_waitmessage && !scannerlost)
         Message(DEV_MSG_CLEAR);
-    if (lost)
-        recorded = DEV_STS_DISCONNECTED;
-    TellEnd(told, recorded);
+    TellEnd(told, queued);
     if (scannerlost)
         m_devimpl.SetDriverEvent(DEV_EVENT_DEVICEOFFLINE, nullptr, kDevNoModule, nullptr);
 
     OsDelete(m_scan.primary);  // uses the other one, so it goes first
     OsDelete(m_scan.secondary);
     m_devimpl.ProcessImageCleanup();
-    Record(recorded);
+    // What the front end was told first has ended the scan for it.
+    const EDEVSTS failure = m_scan.processingfailure;
+    Record(failure != DEV_STS_SUCCESS ? failure : queued);
     m_imageend.LeaveThread();
 }
 
-void DevScanRun::TellEnd(EDEVSTS told, EDEVSTS recorded)
+void DevScanRun::TellEnd(EDEVSTS told, EDEVSTS outcome)
 {
     const auto raise = [&](EDEVEVENT event) { m_devimpl.SetDriverEvent(event, nullptr, kDevNoModule, nullptr); };
     if (told == DEV_STS_ENDOFJOB) {
         m_pod.dev->SetDriverEvent(DEV_EVENT_IMAGEAVAILABLE, nullptr, kDevNoModule);
         m_event->SimpleEventSet();
     }
-    if (recorded == DEV_STS_FAIL)
+    if (outcome == DEV_STS_FAIL)
         m_devimpl.SetLastErrorText("Unknown Error");
-    else if (recorded == DEV_STS_DOUBLEDOCUMENT)
+    else if (outcome == DEV_STS_DOUBLEDOCUMENT)
         m_devimpl.SetLastErrorText("Multi-Page Paper Feed Detected");
-    else if (recorded == DEV_STS_PAPERJAM)
+    else if (outcome == DEV_STS_PAPERJAM)
         m_devimpl.SetLastErrorText("Paper Jam");
 
     if (told == DEV_STS_DOUBLEDOCUMENT)

@@ -163,6 +163,8 @@ void CDevWorker::Fail(EDEVSTS status)
         OsLogError("ScanThread: %s failed...%d", m_name, status);
         m_devdevice->ScanRequestStop(m_firmware);
     }
+    EDEVSTS none = DEV_STS_SUCCESS;
+    m_devimpl->m_pod->scan.processingfailure.compare_exchange_strong(none, status);
     m_imgqueue->Push(status, nullptr, nullptr, 0, 0, 0, 0, false);
     m_devimpl->ScanThreadImageAvailable();
 

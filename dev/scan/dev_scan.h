@@ -64,7 +64,8 @@ struct DevScan {
     std::atomic<bool> stoprequested{false};
     std::atomic<std::chrono::steady_clock::time_point> lastoutput{};  // or when the stop was requested
     std::atomic<EDEVSTS> stopstatus{DEV_STS_SUCCESS};
-    CDevPrimary* primary = nullptr;  // made by the scan thread
+    std::atomic<EDEVSTS> processingfailure{DEV_STS_SUCCESS};  // with which a worker has ended the scan
+    CDevPrimary* primary = nullptr;                           // made by the scan thread
     CDevSecondary* secondary = nullptr;
 
     // Chosen by the scan begin

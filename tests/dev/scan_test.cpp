@@ -99,6 +99,18 @@ TEST_F(Scan, BeginsWhenPaperIsLaidIn)
     EXPECT_EQ(TakeAll(), "front1 rear1 endofoutput");
 }
 
+TEST_F(Scan, IsRememberedAsStoppedWhenNoPaperHadCome)
+{
+    Open();
+    ASSERT_EQ(Set("adfautostart", "true"), "success");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EXPECT_EQ(Status("scanrequeststop"), "success");
+    EXPECT_EQ(TakeAll(), "cancel");
+    EXPECT_EQ(Status("scanend"), "success");
+    const std::string history = OsTestInstallation::Read(installation.Var("/zor_pilvo/data/12345678/scanhistory.xml"));
+    EXPECT_NE(history.find("<status>CANCEL<"), history.npos) << history;
+}
+
 TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
 {
     Open();
