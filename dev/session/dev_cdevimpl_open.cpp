@@ -162,6 +162,7 @@ void CDevImpl::DropFlatbed()
     if (CDevZiriv* const ziriv = UseZiriv(DEV_ZIRIV_ACTIVE, kDevFlatbed))
         ziriv->Unload();
     m_pod->database->ConfigDelete("modeldirectoryflatbed", DB_CONFIGTARGET_MODEL);
+    m_pod->database->ConfigDelete("model", DB_CONFIGTARGET_FLATBED);  // the report inquiry names the scanner's devices
 }
 
 // ---- Image-processing hosts ----
