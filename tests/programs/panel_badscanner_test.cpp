@@ -91,8 +91,9 @@ protected:
         for (const std::string method : {"POST", "GET", "DELETE", "SETTINGS"})
             Tell("http " + method + " 500 0");
         std::string found;
-        const std::string hex = " 34 37 31 31 30 38";  // as transfers are traced
-        Run(kRoot, {"grep", "-rlF", "--exclude=*.buttons", "-e", kPin, "-e", hex, "/var/pilvo"}, &found);
+        // Alone, for addresses and times may hold the same digits; or as transfers are traced.
+        const std::string pin = "\\b" + kPin + "\\b| 34 37 31 31 30 38";
+        Run(kRoot, {"grep", "-rlE", "--exclude=*.buttons", "-e", pin, "/var/pilvo"}, &found);
         ASSERT_EQ(found, "");
         EmptyLogs();
     }

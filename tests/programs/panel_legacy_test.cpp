@@ -73,7 +73,7 @@ TEST_F(LegacyPanel, GetsEachLayoutAndStartsPrograms)
     }
     EXPECT_EQ(Read(kRan), "anna " + kHome + " by button\nanna " + kHome + " by button\n");
     EXPECT_EQ(service->Stop(SIGTERM), 0);
-    EXPECT_THAT(Logs(), Not(HasSubstr("471108")));
+    EXPECT_THAT(Logs(), Not(testing::ContainsRegex("\\b471108\\b")));
 }
 
 TEST_F(LegacyPanel, WorksOnWhenOneOfTwoScannersOfItsModelLeaves)
