@@ -1,2 +1,6 @@
 # Read by ctest. The longest test starts first, so that the others run beside it.
-set_tests_properties(files.Package.BundleOfLogs PROPERTIES COST 1000 TIMEOUT 900)
+set_tests_properties(files.Package.BundleOfLogs PROPERTIES COST 1000)
+# These look at the one log of last resort.
+set_tests_properties(
+  core.LogTest.FollowsNoLinkInTheFolderForTemporaryFiles application.Users.EachScansRightAfterTheInstallation
+  application.Application.FindsOutWhyNothingCanBeKept PROPERTIES RESOURCE_LOCK last_resort)

@@ -68,9 +68,9 @@ TEST_F(Application, FindsOutWhyNothingCanBeKept)
     const OsTestSmallDisk disk(m_installation.Var());
     if (!disk)
         GTEST_SKIP() << "needs the right to mount a file system";
-    const auto told = [this](const std::string& reason) {
-        const std::string line = "its data folder can't be written: " + reason + "...<" + m_installation.Var() + ">";
-        return OsTestInstallation::Read("/tmp/zor.log").find(line) != std::string::npos;
+    const OsTestLastResort last;
+    const auto told = [&](const std::string& reason) {
+        return last.Holds("its data folder can't be written: " + reason + "...<" + m_installation.Var() + ">");
     };
     const auto open = [] {
         Driver driver;

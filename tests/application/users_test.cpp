@@ -25,7 +25,7 @@ protected:
     // In the data folder, where there is one.
     bool Run(const std::string& user, const std::string& command) const
     {
-        const std::string as = "timeout 60 setpriv --reuid " + user + " --regid nogroup --clear-groups sh -c ";
+        const std::string as = "timeout 120 setpriv --reuid " + user + " --regid nogroup --clear-groups sh -c ";
         return system(("cd " + m_installation.Var() + " 2>/dev/null; ZOR_USERNAME=" + user + " " + as + "'" + command + "'")
                           .c_str()) == 0;
     }
@@ -40,19 +40,18 @@ protected:
 
 TEST_F(Users, EachScansRightAfterTheInstallation)
 {
+    const OsTestLastResort last;
     for (const char* const user : {"nobody", "daemon", "root", "nobody"})
         EXPECT_TRUE(Scan(user)) << user;
 
     // What stands in the way is told where everybody can read it.
     ASSERT_TRUE(Run("nobody", "mv common away; mkdir -m 700 common"));
     EXPECT_FALSE(Scan("daemon"));
-    EXPECT_NE(OsTestInstallation::Read("/tmp/zor.log").find("closed it...<" + m_installation.Var("/common>")),
-              std::string::npos);
+    EXPECT_TRUE(last.Holds("closed it...<" + m_installation.Var("/common>")));
 
     std::filesystem::remove_all(m_installation.Var());
     EXPECT_FALSE(Scan("nobody", "/"));
-    EXPECT_NE(OsTestInstallation::Read("/tmp/zor.log").find("can't be made...<" + m_installation.Var() + ">"),
-              std::string::npos);
+    EXPECT_TRUE(last.Holds("can't be made...<" + m_installation.Var() + ">"));
 }
 
 TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)

@@ -248,21 +248,19 @@ TEST_F(LogTest, IsSilentUntilSetUpAndForOneThreadAlone)
 
 TEST_F(LogTest, FollowsNoLinkInTheFolderForTemporaryFiles)
 {
-    constexpr char kLastResort[] = "/tmp/zor.log";
+    const OsTestLastResort last;
     const std::string victim = m_installation.Var("/victim");
     OsTestInstallation::Write(victim, "precious");
-    std::filesystem::remove(kLastResort);
     std::filesystem::create_directories(m_path);  // can't be opened
     Open(0);
     OsLogProgress("somewhere");
-    EXPECT_NE(OsTestInstallation::Read(kLastResort).find("somewhere"), std::string::npos);
+    EXPECT_TRUE(last.Holds("somewhere"));
 
-    std::filesystem::remove(kLastResort);
-    std::filesystem::create_symlink(victim, kLastResort);
+    std::filesystem::remove(last.kPath);
+    std::filesystem::create_symlink(victim, last.kPath);
     OsLogProgress("nowhere");
     EXPECT_EQ(COsLog::GetHopeless(), kLogOff);
     EXPECT_EQ(OsTestInstallation::Read(victim), "precious");
-    std::filesystem::remove(kLastResort);
 }
 
 TEST_F(LogTest, RemovesOldRunFoldersThatNobodyUses)

@@ -13,6 +13,24 @@
 #include <iterator>
 #include <sstream>
 
+static const std::string kLastResortBefore = std::string(OsTestLastResort::kPath) + ".before";
+
+OsTestLastResort::OsTestLastResort()
+{
+    rename(kPath, kLastResortBefore.c_str());
+}
+
+OsTestLastResort::~OsTestLastResort()
+{
+    unlink(kPath);
+    rename(kLastResortBefore.c_str(), kPath);
+}
+
+bool OsTestLastResort::Holds(const std::string& text) const
+{
+    return OsTestInstallation::Read(kPath).find(text) != std::string::npos;
+}
+
 // What tests that crashed left behind.
 static void RemoveDeadInstallations()
 {

@@ -16,6 +16,19 @@ struct OsTestLogLine {
     std::string text;
 };
 
+// What a program writes where no log can be kept: one file for the whole computer. Tests that look at it take turns
+// (tests/order.cmake), and begin without it; what was there before comes back.
+class OsTestLastResort {
+public:
+    static constexpr char kPath[] = "/tmp/zor.log";
+
+    OsTestLastResort();
+    ~OsTestLastResort();
+    OsTestLastResort(const OsTestLastResort&) = delete;
+    OsTestLastResort& operator=(const OsTestLastResort&) = delete;
+    bool Holds(const std::string& text) const;
+};
+
 class OsTestInstallation {
 public:
     // Lines of the common constants file, such as "UseDebugIni=no\n".
