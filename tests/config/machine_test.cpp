@@ -14,6 +14,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 
 namespace {
@@ -111,7 +112,7 @@ TEST(Machine, OpensAConsole)
     EXPECT_TRUE(COsCfg::CreateConsole(5, pointers, false, true));
     pollfd written = {open(answer.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC), POLLIN, 0};
     char text[16] = "";
-    EXPECT_EQ(poll(&written, 1, 30000), 1);
+    EXPECT_EQ(poll(&written, 1, kTestPatienceMs), 1);
     EXPECT_EQ(read(written.fd, text, sizeof text - 1), 4);
     EXPECT_STREQ(text, "a b\n");
     close(written.fd);

@@ -52,9 +52,9 @@ TEST(Child, DeliversItsOutputLineByLine)
     ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_STDIO, "printf 'one\\ntwo\\n'; read line; echo $line >&2; exit 7"),
               OS_STS_SUCCESS);
     EXPECT_EQ(ChildRun(child, 0, ":"), OS_STS_FAIL) << "one at a time";
-    EXPECT_EQ(ChildLine(child, 20000), "one");
-    EXPECT_EQ(ChildLine(child, 20000, 4), "status 1") << "no room for the end of the text";
-    EXPECT_EQ(ChildLine(child, 20000, 5), "two");
+    EXPECT_EQ(ChildLine(child, kTestPatienceMs), "one");
+    EXPECT_EQ(ChildLine(child, kTestPatienceMs, 4), "status 1") << "no room for the end of the text";
+    EXPECT_EQ(ChildLine(child, kTestPatienceMs, 5), "two");
     EXPECT_EQ(ChildLine(child, 10), "status 5");
     EXPECT_EQ(child.SpawnWait(0), OS_STS_TIMEOUT);
     const std::string answer = "three\n";
@@ -112,7 +112,7 @@ TEST(Child, StartsOnlyWhatCanRun)
     EXPECT_TRUE(installation.IsLogged("Spawn: can't execute...<" + program + "> <" + program + "> 0100200"));
     chmod(program.c_str(), 0);
     EXPECT_EQ(child.Spawn(0, program.c_str(), "", nullptr), OS_STS_SUCCESS) << "installed without any rights";
-    EXPECT_EQ(child.SpawnWait(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(child.SpawnWait(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_EQ(child.SpawnExitCode(), 3);
 }
 
@@ -129,8 +129,8 @@ TEST(Child, SearchesLibrariesInItsOwnFolder)
     ASSERT_EQ(child.Spawn(OS_SPAWNFLAGS_STDIO | OS_SPAWNFLAGS_ALTSEARCH, program.c_str(), "", "1", "2", "3", "4", "5", "6",
                           "7", "8", "9", "10", "11", "12", "13", "14", "15", "16", nullptr),
               OS_STS_SUCCESS);
-    EXPECT_EQ(ChildLine(child, 20000), installation.Var("/bin"));
-    EXPECT_EQ(ChildLine(child, 20000), "15") << "further arguments are dropped";
+    EXPECT_EQ(ChildLine(child, kTestPatienceMs), installation.Var("/bin"));
+    EXPECT_EQ(ChildLine(child, kTestPatienceMs), "15") << "further arguments are dropped";
     EXPECT_EQ(getenv("LD_LIBRARY_PATH"), ours);
 }
 
@@ -145,7 +145,7 @@ TEST(Child, GetsItsVariablesWithoutAChangeOfOurs)
     for (const char* const expected : {"own,arguments", ",arguments"}) {
         ASSERT_EQ(ChildRun(child, OS_SPAWNFLAGS_STDIO, "echo $OWN,${ZOR_OSSERVICESARGUMENTSB64:+arguments}"),
                   OS_STS_SUCCESS);
-        EXPECT_EQ(ChildLine(child, 20000), expected);
+        EXPECT_EQ(ChildLine(child, kTestPatienceMs), expected);
         EXPECT_EQ(child.SpawnWait(-1), OS_STS_SUCCESS);
     }
     EXPECT_EQ(OsCfgCopyEnvironment(), ours);
@@ -184,7 +184,7 @@ TEST(Child, DetachedProgramIsNoChild)
     const std::filesystem::directory_iterator descriptors("/proc/" + std::to_string(pid) + "/fd");
     EXPECT_EQ(std::distance(begin(descriptors), end(descriptors)), 3);
     close(kPort);
-    EXPECT_TRUE(COsThread::KillProcess(pid, 20000, SIGKILL));
+    EXPECT_TRUE(COsThread::KillProcess(pid, kTestPatienceMs, SIGKILL));
 
     const std::string broken = installation.Var("/broken");
     OsTestInstallation::Write(broken, "no program");
@@ -261,7 +261,7 @@ TEST(Child, FindsAndKillsProcessesByName)
     const auto pid = static_cast<unsigned long>(first.SpawnGetProcessId());
     EXPECT_NEAR(static_cast<double>(COsThread::GetProcessStartTime(pid)), static_cast<double>(time(nullptr)), 5);
     EXPECT_FALSE(COsThread::KillProcess(pid, 0, SIGCONT)) << "it still runs";
-    EXPECT_TRUE(COsThread::KillProcess(pid, 20000, SIGTERM));
+    EXPECT_TRUE(COsThread::KillProcess(pid, kTestPatienceMs, SIGTERM));
     EXPECT_FALSE(COsThread::KillProcess(0, 0, SIGCONT));
     EXPECT_EQ(find(name), 1);
     second.SpawnStop(0);

@@ -19,6 +19,7 @@
 #include "os/core/os_cosringbuffer.h"
 #include "os/core/os_cossyncimpl.h"
 #include "os/core/os_guards.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/common/process.h"
 #include "tests/support/framework/program.h"
@@ -97,7 +98,7 @@ TEST(Sync, NamedEventEndsWithItsLastProcess)
         EXPECT_EQ(ours.EventCreate("job", nullptr, true, true), OS_STS_SUCCESS);
         EXPECT_EQ(ready.EventOpen("ready", true), OS_STS_SUCCESS);
         ready.EventSet();
-        EXPECT_EQ(ours.EventWait(20000), OS_STS_SUCCESS);
+        EXPECT_EQ(ours.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
         ready.EventSet();
         pause();
     });
@@ -105,7 +106,7 @@ TEST(Sync, NamedEventEndsWithItsLastProcess)
     COsSync ready;
     ASSERT_EQ(ready.EventCreate("ready", nullptr, true, true), OS_STS_SUCCESS);
     creator.Go();
-    ASSERT_EQ(ready.EventWait(20000), OS_STS_SUCCESS);
+    ASSERT_EQ(ready.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
 
     COsSync job, joined;
     ASSERT_EQ(job.EventOpen("job", true), OS_STS_SUCCESS);
@@ -113,7 +114,7 @@ TEST(Sync, NamedEventEndsWithItsLastProcess)
     joined.EventClose();
     EXPECT_TRUE(std::filesystem::exists(SyncCommonFile("event_job")));
     job.EventSet();
-    EXPECT_EQ(ready.EventWait(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(ready.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
     job.EventClose();
 
     kill(creator.Pid(), SIGKILL);
@@ -227,7 +228,7 @@ TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
     const std::string counter = installation.Var("/counter");
     const auto count = [&](COsSync& mutex, int rounds) {
         for (int round = 0; round < rounds; ++round) {
-            const OsSyncMutexGuard claim(mutex, "m", 20000);
+            const OsSyncMutexGuard claim(mutex, "m", kTestPatienceMs);
             ASSERT_TRUE(claim);
             const std::string text = OsTestInstallation::Read(counter);
             OsTestInstallation::Write(counter, std::to_string(text.empty() ? 1 : std::stoi(text) + 1));
@@ -240,8 +241,8 @@ TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
         EXPECT_EQ(done.EventOpen("done", true), OS_STS_SUCCESS);
         EXPECT_EQ(go.EventOpen("go", true), OS_STS_SUCCESS);
         count(mutex, 50);
-        EXPECT_EQ(go.EventWait(20000), OS_STS_SUCCESS);
-        EXPECT_EQ(mutex.MutexClaim(20000), OS_STS_SUCCESS);
+        EXPECT_EQ(go.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
+        EXPECT_EQ(mutex.MutexClaim(kTestPatienceMs), OS_STS_SUCCESS);
         done.EventSet();
         pause();
     });
@@ -253,14 +254,14 @@ TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
     peer.Go();
     count(mutex, 50);
     go.EventSet();
-    ASSERT_EQ(done.EventWait(20000), OS_STS_SUCCESS);
+    ASSERT_EQ(done.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_EQ(OsTestInstallation::Read(counter), "100");
 
     EXPECT_EQ(mutex.MutexClaim(1), OS_STS_TIMEOUT);
     kill(peer.Pid(), SIGKILL);
     peer.Wait();
     const Clock::time_point begin = Clock::now();
-    EXPECT_EQ(mutex.MutexClaim(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(mutex.MutexClaim(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_LT(SyncSecondsSince(begin), 3);
 
     EXPECT_EQ(mutex.MutexClaim(0), OS_STS_SUCCESS) << "claims of one object don't nest";
@@ -323,7 +324,7 @@ TEST(Sync, StreamSurvivesTheDeathOfItsWriter)
         int got = 0, left = 0;
         const EOSSTS status = buffer.Read(part, 0, sizeof part, &got, &left);
         if (status == OS_STS_NODATA) {
-            woken = data.EventWait(20000);
+            woken = data.EventWait(kTestPatienceMs);
             ASSERT_TRUE(woken == OS_STS_SUCCESS || woken == OS_STS_PROCESSEXITED) << woken;
             continue;
         }

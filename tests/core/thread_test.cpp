@@ -10,6 +10,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -106,7 +107,7 @@ TEST(Thread, StopsItself)
                   &seen),
               OS_STS_SUCCESS);
     thread.SetEvent(1);
-    EXPECT_EQ(thread.ThreadWait(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(thread.ThreadWait(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_TRUE(seen.ignored);
     EXPECT_FALSE(seen.returned);
 }
@@ -154,7 +155,7 @@ TEST(Thread, TakesItsArgumentsOutOfTheEnvironment)
                   },
                   nullptr),
               OS_STS_SUCCESS);
-    EXPECT_EQ(thread.ThreadWait(20000), OS_STS_SUCCESS);
+    EXPECT_EQ(thread.ThreadWait(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_EQ(COsCfg::ExistEnv(s_szVariable), 1);
 }
 

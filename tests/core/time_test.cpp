@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "os/core/os_costime.h"
+#include "tests/support/common/command.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ namespace {
 template <class Condition>
 bool Eventually(Condition condition)
 {
-    for (int at = 0; at < 5000 && !condition(); ++at)
+    for (int at = 0; at < kTestPatienceMs && !condition(); ++at)
         COsTime::Sleep(1, "", 0);
     return condition();
 }

@@ -11,6 +11,7 @@
 #include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
+#include "tests/support/common/command.h"
 #include "tests/support/driver/database.h"
 #include "tests/support/driver/module.h"
 
@@ -153,9 +154,7 @@ TEST_F(ModuleHost, HearsOfAPulledCable)
 {
     m_module.SetScript("after 10 disconnected\n");
     Begin();
-    for (int i = 0; i < 5000 && m_host.GetDeviceStatus() != kDevNotAllOnline; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    EXPECT_EQ(m_host.GetDeviceStatus(), kDevNotAllOnline);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return m_host.GetDeviceStatus() == kDevNotAllOnline; }));
     EXPECT_EQ(m_host.GetConfig(kAdf, DB_ID_ENERGYSTAR), DEV_STS_DISCONNECTED);
 }
 

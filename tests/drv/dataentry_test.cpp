@@ -124,7 +124,7 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
 
     // While the import waits for its turn, he puts a link in the place of the model's folder.
     const std::string away = installation.Var("/away");
-    const std::string link = installation.Opt("/link");
+    const std::string link = installation.Var("/link");
     const int turn = open(model.c_str(), O_RDONLY);
     flock(turn, LOCK_EX);
     auto import = std::async(std::launch::async, [&] { return DataStatus("import", package); });
@@ -148,7 +148,7 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
 TEST(DataEntry, AnswersBesideASession)
 {
     OsTestFrontEnd application;
-    application.Open("sheet\npause 60000\n");
+    application.Open("sheet\npause 600000\n");
     ASSERT_EQ(DataStatus("interfaceopen"), "success");
     const std::string package = "<id>profilelist</id><filename>" + application.installation.Var("/package") + "</filename>";
     ASSERT_EQ(DataStatus("export", package), "success");

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "os/core/os_cossync.h"
+#include "tests/support/common/command.h"
 #include "tests/support/driver/frontend.h"
 
 extern "C" const char* DriverEntry(const char* task);
@@ -284,9 +285,8 @@ TEST_F(Session, HearsEventsAndStopsBesideItsCommands)
 // It sleeps until the driver's event, and then takes what there is.
 TEST_F(Session, WakesAFrontEndForEachImage)
 {
-    constexpr int kMuchLongerThanASheetMs = 10000;
     setenv("ZOR_FORCEAUTOSCAN", "1", 1);  // else getoutput waits for each sheet, and never finds the queue empty
-    module.SetScript("sheet\npause 100\nsheets 3\npause 100\n");
+    module.SetScript("paper 2400 2400\nsheet\npause 100\nsheets 3\npause 100\n");
     const std::string name = Element(Send("interfaceopen", "<callername>test</callername>"), "eventname");
     ASSERT_EQ(Status("sessionbegin"), "success");
     COsSync event;
@@ -295,7 +295,7 @@ TEST_F(Session, WakesAFrontEndForEachImage)
         ASSERT_EQ(Status("scanbegin"), "success");
         int images = 0;
         for (std::string status; status != "endofoutput";) {
-            ASSERT_EQ(event.SimpleEventWait(kMuchLongerThanASheetMs), OS_STS_SUCCESS) << images;
+            ASSERT_EQ(event.SimpleEventWait(kTestPatienceMs), OS_STS_SUCCESS) << images;
             if (Send("get", "<id>eventlist</id>").find("<event>imageavailable</event>") == std::string::npos)
                 continue;
             do {

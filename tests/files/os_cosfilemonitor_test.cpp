@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "os/files/os_cosfile.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -28,7 +29,7 @@ struct Reports {
     bool WaitFor(const std::string& text, size_t more = 0)
     {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, std::chrono::seconds(20),
+        return changed.wait_for(lock, std::chrono::milliseconds(kTestPatienceMs),
                                 [&] { return static_cast<size_t>(std::count(all.begin(), all.end(), text)) > more; });
     }
     size_t Count(const std::string& text)

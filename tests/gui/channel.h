@@ -8,6 +8,7 @@
 #include <functional>
 #include <thread>
 
+#include "tests/support/common/command.h"
 #include "tests/support/driver/frontend.h"
 #include "tests/support/driver/window.h"
 
@@ -34,15 +35,7 @@ protected:
         OsTestInstallation::Write(installation.Opt("/common/const/zor_pilvo_const.ini"), "[driver.dsidentity]\n" + line);
     }
 
-    static bool Soon(const std::function<bool()>& holds)
-    {
-        for (const auto deadline = Clock::now() + std::chrono::seconds(30); Clock::now() < deadline;) {
-            if (holds())
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        return false;
-    }
+    static bool Soon(const std::function<bool()>& holds) { return OsTestWaitUntil(holds); }
     // Whether a promised time was kept, with room for a machine that runs other tests, and for the sanitizers.
     static testing::AssertionResult Within(int seconds, Clock::time_point since)
     {

@@ -89,7 +89,7 @@ TEST_F(Channel, CancelsOnceForALostProgram)
     const std::string before = Current("imageresolutionx");
     const std::string preview = "send <requestpreview></requestpreview>\n";
     const std::string running = "await <dialogtype>scanning\nkill";
-    const char* const slow = "pause 60000\nsheet\n";
+    const char* const slow = "pause 600000\nsheet\n";
     const struct {
         std::string lines;
         const char* ends = nullptr;  // what the scanner's module must hear

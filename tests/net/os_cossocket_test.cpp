@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "os/core/os_costhread.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 
@@ -24,12 +25,12 @@ protected:
         ASSERT_EQ(m_server.Listen(5), OS_STS_SUCCESS);
         ASSERT_EQ(m_server.GetAddress(m_addr, sizeof(m_addr), m_port, sizeof(m_port)), OS_STS_SUCCESS);
     }
-    EOSSTS Connect(COsSocket& client) { return client.Connect(m_addr, m_port, "test", 0, false, 5000); }
+    EOSSTS Connect(COsSocket& client) { return client.Connect(m_addr, m_port, "test", 0, false, kTestPatienceMs); }
     void Pair()
     {
         Listen();
         ASSERT_EQ(Connect(m_client), OS_STS_SUCCESS);
-        ASSERT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
+        ASSERT_EQ(m_server.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     }
 
     OsTestInstallation m_installation;
@@ -51,14 +52,14 @@ TEST_F(OsSocket, TalksUntilOneEndCloses)
     EXPECT_EQ(m_client.WriteString("abc", &count), OS_STS_SUCCESS);
     EXPECT_EQ(count, 3u);
     memset(text, 'x', sizeof(text));
-    EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, 5000), OS_STS_SUCCESS);
+    EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_EQ(count, 3u);
     EXPECT_STREQ(text, "abc");
     EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, 0), OS_STS_OFFLINE);
     EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, 20), OS_STS_TIMEOUT);
 
     EXPECT_EQ(m_client.Close(true), OS_STS_SUCCESS);
-    EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, 5000), OS_STS_PROCESSEXITED);
+    EXPECT_EQ(m_server.ReadString(text, sizeof(text), &count, kTestPatienceMs), OS_STS_PROCESSEXITED);
     EXPECT_EQ(m_client.ReadString(text, sizeof(text), &count, 20), OS_STS_BADARG);
 
     // A peer that is gone costs an answer, not the process.
@@ -81,10 +82,10 @@ TEST_F(OsSocket, FurtherConnectionsShareAListener)
         EXPECT_STREQ(port, m_port);
         EXPECT_EQ(second.Accept(10), OS_STS_TIMEOUT);
         ASSERT_EQ(Connect(client), OS_STS_SUCCESS);
-        EXPECT_EQ(second.Accept(5000), OS_STS_SUCCESS);
+        EXPECT_EQ(second.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     }
     EXPECT_EQ(Connect(m_client), OS_STS_SUCCESS);
-    EXPECT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
+    EXPECT_EQ(m_server.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_EQ(m_server.GetSocketListen(), -1);
 }
 
@@ -93,7 +94,7 @@ TEST_F(OsSocket, APeerThatEndsBeforeItConnectsIsNotWaitedFor)
     Listen();
     COsThread peer;
     ASSERT_EQ(peer.Spawn(0, "/bin/true", "/bin/true", nullptr), OS_STS_SUCCESS);
-    EXPECT_EQ(m_server.Accept(20000, &peer), OS_STS_PROCESSEXITED);
+    EXPECT_EQ(m_server.Accept(kTestPatienceMs, &peer), OS_STS_PROCESSEXITED);
 }
 
 TEST_F(OsSocket, WaitsEndByCancelNotBySignal)
@@ -117,7 +118,7 @@ TEST_F(OsSocket, WaitsEndByCancelNotBySignal)
         other.join();
     }
     ASSERT_EQ(Connect(m_client), OS_STS_SUCCESS);
-    ASSERT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
+    ASSERT_EQ(m_server.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     unsigned char byte;
     size_t count;
     std::thread other = disturb(m_client);
@@ -134,11 +135,11 @@ TEST_F(OsSocket, ConnectsAgainAfterAClose)
     m_server.Close(false);
     Listen();
     ASSERT_EQ(Connect(m_client), OS_STS_SUCCESS);
-    ASSERT_EQ(m_server.Accept(5000), OS_STS_SUCCESS);
+    ASSERT_EQ(m_server.Accept(kTestPatienceMs), OS_STS_SUCCESS);
     size_t count;
     char text[8];
     EXPECT_EQ(m_server.WriteString("again", &count), OS_STS_SUCCESS);
-    EXPECT_EQ(m_client.ReadString(text, sizeof(text), &count, 5000), OS_STS_SUCCESS);
+    EXPECT_EQ(m_client.ReadString(text, sizeof(text), &count, kTestPatienceMs), OS_STS_SUCCESS);
     EXPECT_STREQ(text, "again");
 }
 
@@ -152,7 +153,7 @@ TEST_F(OsSocket, ARefusedConnectIsLoggedOnRequestOnly)
             count += line.kind == 'E' && line.text.find("connect failed") != std::string::npos;
         return count;
     };
-    EXPECT_EQ(m_client.Connect(m_addr, m_port, "test", 0, false, 5000, false), OS_STS_FAIL);
+    EXPECT_EQ(m_client.Connect(m_addr, m_port, "test", 0, false, kTestPatienceMs, false), OS_STS_FAIL);
     EXPECT_EQ(errors(), 0);
     EXPECT_EQ(m_client.Connect("no.dotted.address", m_port, "test", 0, false, 50), OS_STS_FAIL);
     EXPECT_EQ(errors(), 1);
@@ -166,8 +167,8 @@ TEST_F(OsSocket, FullBuffersAreWaitedFor)
     std::thread reader([&] {
         std::string buffer(100'000, '\0');
         size_t count = 0;
-        while (read < data.size() &&
-               m_server.Read(reinterpret_cast<unsigned char*>(buffer.data()), buffer.size(), &count, 5000) == OS_STS_SUCCESS)
+        while (read < data.size() && m_server.Read(reinterpret_cast<unsigned char*>(buffer.data()), buffer.size(), &count,
+                                                   kTestPatienceMs) == OS_STS_SUCCESS)
             read += count;
     });
     for (size_t sent = 0, count = 0; sent < data.size(); sent += count)

@@ -137,7 +137,7 @@ TEST_F(Panel, AScanGoesOnWhateverTheServiceFindsMeanwhile)
     m_announcement = OsTestNetwork::Announce("scan1");
     EXPECT_TRUE(WaitForText(kPnpList, "<ether>"));
     EXPECT_EQ(scan->Output().find("images in"), std::string::npos) << "it was over before";
-    EXPECT_TRUE(scan->WaitFor("80 images", 60000)) << scan->Output();
+    EXPECT_TRUE(scan->WaitFor("80 images")) << scan->Output();
 }
 
 TEST_F(Panel, TheFirstScanFindsAFixedAddressWithoutTheService)

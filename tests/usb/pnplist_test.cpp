@@ -9,6 +9,7 @@
 #include "os/usb/os_cosusbpnplist.h"
 #include "os/usb/os_usbinfo.h"
 #include "os/usb/os_usbtext.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/process.h"
 #include "tests/support/framework/program.h"
 #include "tests/usb/lists.h"
@@ -53,7 +54,7 @@ public:
     std::vector<std::string> Await(size_t count)
     {
         std::unique_lock lock(m_mutex);
-        m_heard.wait_for(lock, std::chrono::seconds(20), [&] { return m_changes.size() >= count; });
+        m_heard.wait_for(lock, std::chrono::milliseconds(kTestPatienceMs), [&] { return m_changes.size() >= count; });
         return std::exchange(m_changes, {});
     }
 

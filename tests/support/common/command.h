@@ -7,7 +7,9 @@
 #include <string>
 #include <vector>
 
-constexpr int kTestPatienceMs = 30000;  // only a failing test waits so long
+// For whatever a test only waits for: nobody but a failing one waits so long, however busy the computer is. What is to be
+// seen as a hang must last longer. A limit that is promised to users is a number of its own.
+constexpr int kTestPatienceMs = 120000;
 
 // False when it doesn't come true in time.
 bool OsTestWaitUntil(const std::function<bool()>& condition, int ms = kTestPatienceMs);

@@ -15,10 +15,11 @@
 #include <utility>
 #include <vector>
 
+#include "tests/support/common/command.h"
+
 namespace {
 
 constexpr char kScannerPreload[] = "libumockdev-preload.so.0";
-constexpr int kScannerPatienceMs = 30000;
 
 std::string Variable(const char* name)
 {
@@ -177,7 +178,7 @@ std::string OsTestScanner::ReadLine()
 {
     std::string line;
     pollfd watched = {m_channel, POLLIN};
-    for (char letter; TEMP_FAILURE_RETRY(poll(&watched, 1, kScannerPatienceMs)) == 1 && read(m_channel, &letter, 1) == 1;
+    for (char letter; TEMP_FAILURE_RETRY(poll(&watched, 1, kTestPatienceMs)) == 1 && read(m_channel, &letter, 1) == 1;
          line += letter)
         if (letter == '\n')
             return line;

@@ -5,6 +5,8 @@
 #include <chrono>
 #include <thread>
 
+#include "tests/support/common/command.h"
+
 extern "C" const char* DriverEntry(const char* task);
 
 OsTestFrontEnd::~OsTestFrontEnd()
@@ -63,7 +65,7 @@ std::string OsTestFrontEnd::RunScan(const std::string& script)
 std::string OsTestFrontEnd::Next()
 {
     using Clock = std::chrono::steady_clock;
-    const Clock::time_point deadline = Clock::now() + std::chrono::seconds(20);
+    const Clock::time_point deadline = Clock::now() + std::chrono::milliseconds(kTestPatienceMs);
     for (;;) {
         const std::string reply = Send("getoutput");
         if (Element(reply, "status") != "noimageready" || Clock::now() >= deadline)

@@ -11,6 +11,7 @@
 #include <sstream>
 #include <thread>
 
+#include "tests/support/common/command.h"
 #include "tests/support/driver/frontend.h"
 
 OsTestWindow::OsTestWindow(const OsTestInstallation& installation) : m_script(installation.Var("/window"))
@@ -108,7 +109,7 @@ std::string OsTestWindow::Await(const std::string& part) const
 std::string OsTestWindow::Find(const std::string& part, size_t index) const
 {
     using Clock = std::chrono::steady_clock;
-    const std::chrono::seconds patience(testing::Test::HasFailure() ? 1 : 20);
+    const std::chrono::milliseconds patience(testing::Test::HasFailure() ? 1000 : kTestPatienceMs);
     size_t next = 1, seen = 0;
     for (const auto deadline = Clock::now() + patience; Clock::now() < deadline;) {
         for (const std::vector<std::string>& lines = Lines(); next < lines.size(); ++next)
