@@ -194,8 +194,7 @@ bool CDbConfigImpl::Merge(Inquiry which, CDev* dev)
     m_flatbed = which >= Flatbed;
     m_processing = which == AdfOpenProcessing || which == FlatbedOpenProcessing;
 
-    constexpr int kNotAllOnline = 3;
-    if (m_flatbed && Find("modeldirectoryflatbed") && dev && dev->GetDeviceStatus() == kNotAllOnline) {
+    if (m_flatbed && dev && dev->IsGone(DB_ID_FIRMWARE_ENUM_FLATBED)) {
         OsLogError("cfg>>> flatbed was removed during initialization...");
         m_flatbed = false;
         m_processing = false;

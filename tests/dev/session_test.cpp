@@ -96,6 +96,17 @@ TEST_F(Session, GoesOnWithoutAFlatbedThatDoesNotOpen)
     EXPECT_TRUE(m_installation.IsLogged("***Running without flatbed"));
 }
 
+// It has told what it can do, and goes before the feeder has.
+TEST_F(Session, ForgetsAFlatbedThatGoesMeanwhile)
+{
+    m_module.AddFlatbed("zor_platen");
+    m_module.SetScript("answer flatbed.registercallback disconnected 1\n");
+    m_database->ConfigSetString("modeldirectoryflatbed", "zor_platen", kModel);
+    ASSERT_EQ(Open(), DEV_STS_SUCCESS);
+    EXPECT_TRUE(m_database->ConfigExists("duplex", kModel));
+    EXPECT_FALSE(m_database->ConfigExists("flatbedmultidoclocate", kModel));
+}
+
 TEST_F(Session, TakesFeederAndFlatbedTogether)
 {
     m_module.AddFlatbed("zor_platen");
