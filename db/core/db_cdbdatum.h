@@ -28,6 +28,7 @@ struct DbDatumCommon {
     DbMakeXml* makexml;
     CDbDatum* modified;  // the setting whose change started the running cycle
     int32_t windows;
+    DbLiftedLength pagesizelimit;
     bool languagesregistered;  // the scanner's languages are known to the process
     bool languageapplied;      // and the one chosen is in use
 };

@@ -110,6 +110,11 @@ enum EDBSCANSOURCE : int32_t {
 enum EDBAPI : int32_t { DB_API_UNDEFINED = 0, DB_API_DRIVER = 1 };
 enum EDBLOADMETHOD : int32_t { DB_LOADMETHOD_UNDEFINED = 0, DB_LOADMETHOD_RESOURCE = 1 };
 
+// A length that another one has lifted, and the user's own.
+struct DbLiftedLength {
+    int32_t users, given;
+};
+
 // Choices of the session's override commands; 0 is none.
 struct DbOverride {
     int32_t documenttype;

@@ -66,6 +66,9 @@ EOSSTS CDbProfileListImpl::FixApplied()
     m_database->SetCurrentWindowBin();
     m_database->FixImagesDifferent(true);
     FixCurrentValueRange(DB_ID_PHYSICALHEIGHTADJUST);
+    // No length is longer than the sheet, and none is accepted.
+    if (CDbDatum* const height = m_database->Find(DB_ID_PHYSICALHEIGHTADJUST))
+        m_database->FixCurrentAll(height);
     return OS_STS_SUCCESS;
 }
 

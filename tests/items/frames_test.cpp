@@ -81,7 +81,22 @@ TEST(FrameRules, KeepTheSizesThatTheScannerTakes)
         {"the page limit is as long as the longest frame",
          "everything",
          {"multifeedlengthenabled=true", "frontcolor.imagecroppingmode=fixed", "imagepreset=uslegal"},
-         {"multifeedlength=16800", "multifeedlength[16800..40800]"}},
+         {"multifeedlength=16800", "multifeedlength[16800..16800]"}},
+        {"a frame below the sheet leaves the longest there is",
+         "everything",
+         {"sheetheight=40800", "multifeedlengthenabled=true", "frontcolor.imagecroppingmode=fixed", "imagepreset=none",
+          "frontcolor.imageheight=40800", "frontcolor.imageoffsety=0"},
+         {"multifeedlength=40800", "multifeedlength[40800..40800]"}},
+        {"and the user's length comes back",
+         "everything",
+         {"sheetheight=40800", "multifeedlengthenabled=true", "multifeedlength=14400", "frontcolor.imagecroppingmode=fixed",
+          "frontcolor.imageheight=19200", "frontcolor.imageheight=12000"},
+         {"multifeedlength=14400", "multifeedlength[12000..40800]"}},
+        {"unless it is set anew",
+         "everything",
+         {"sheetheight=40800", "multifeedlengthenabled=true", "multifeedlength=14400", "frontcolor.imagecroppingmode=fixed",
+          "frontcolor.imageheight=19200", "multifeedlength=24000", "imagecroppingmode=automatic"},
+         {"multifeedlength=24000"}},
     });
 }
 

@@ -29,7 +29,7 @@ TEST(PrinterRules, PrintOnSheetOrImage)
          {"printerdateformat{mmddyyyy ddmmyyyy yyyymmdd ddd yyyyddd}", "printertimeformat@undefined"}},
         {"the place lies on the sheet", "everything", {"printerenabled=true", "printerposition=12000", "sheetheight=6000"},
          {"printerposition=6000", "printerposition[0..6000]"}},
-        {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..40800]"}},
+        {"also without limits from the scanner", "feeder", {}, {"printerposition=0", "printerposition[0..16800]"}},
     });
     // clang-format on
 }

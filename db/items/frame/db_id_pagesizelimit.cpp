@@ -1,26 +1,22 @@
 #define OS_UNIT "db_id_pagesizelimit"
-// A sheet that is longer counts as several: the limit is never shorter than the longest frame.
+// A sheet that is longer counts as several: the limit is never shorter than the longest frame, and goes back to what the
+// user wants with that.
+
+#include <algorithm>
 
 #include "db/items/db_rules.h"
 
 static void FollowFrames(CPAGESIZELIMIT* item)
 {
-    const int bottom = DbItems()->GetHeightMax(CDbDatum::GetModified());
-    const int min = item->GetMin();
+    DbLiftedLength& lifted = CDbDatum::ms_pdatumcommon->pagesizelimit;
     const int max = item->GetMax();
-    const int current = item->GetCurrentLong();
-    const int step = item->GetStep();
-    if (bottom == 0) {
-        if (min != item->GetDefaultMin())
-            item->SetCurrent(current, item->GetDefaultMin(), max, step);
-        return;
-    }
-    if (bottom > max)
-        item->SetCurrent(max, max, max, step);
-    else if (bottom != min)
-        item->SetCurrent(bottom > current ? bottom : current, bottom, max, step);
-    if (bottom > item->GetCurrentLong())
-        item->SetCurrentLong(bottom);
+    const int least = std::clamp(DbItems()->GetHeightMax(item), std::min(item->GetDefaultMin(), max), max);
+    const int now = item->GetCurrentLong();
+    const int users = lifted.given != 0 && now == lifted.given ? lifted.users : now;
+    const int value = std::clamp(users, least, max);
+    lifted = value > users ? DbLiftedLength{users, value} : DbLiftedLength{};
+    if (value != now || least != item->GetMin())
+        item->SetCurrent(value, least, max, item->GetDefaultStep());
 }
 
 EDBSTS CPAGESIZELIMIT::FixDefault()
@@ -44,8 +40,13 @@ EDBSTS CPAGESIZELIMIT::FixAccess()
 
 EDBSTS CPAGESIZELIMIT::FixCurrent()
 {
-    if (DbWasModified({DB_ID_PHYSICALHEIGHTADJUST}))
-        return DbItems()->FixRangeFromPhysicalHeightAdjust(this, false, false);
+    if (DbWasModified({DB_ID_PHYSICALHEIGHTADJUST})) {
+        SetCurrent(GetCurrentLong(), GetDefaultMin(), GetMax(), GetDefaultStep());  // the frames may be shorter now
+        const EDBSTS status = DbItems()->FixRangeFromPhysicalHeightAdjust(this, false, false);
+        if (!DbIsProfileApplied())
+            FollowFrames(this);
+        return status;
+    }
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;
     if (DbWasModified({DB_ID_PAGESIZELIMIT}))
