@@ -335,6 +335,15 @@ void CDrvProcessCommands::RestrictValues(const std::string& setsupport)
     }
 }
 
+std::vector<std::string> CDrvProcessCommands::SetSupport() const
+{
+    std::vector<std::string> all;
+    for (const Argument& argument : m_arguments)
+        if (argument.name == "setsupport")
+            all.push_back(argument.value);
+    return all;
+}
+
 const char* CDrvProcessCommands::SessionBegin()
 {
     if (m_sessionopened)
@@ -342,9 +351,9 @@ const char* CDrvProcessCommands::SessionBegin()
     CDatabase* const database = m_driver->GetDatabase();
     CDev* const dev = m_driver->GetDev();
     // The session's begin works out the defaults, so the wishes come first.
-    for (const Argument& argument : m_arguments)
-        if (argument.name == "setsupport")
-            RestrictValues(argument.value);
+    m_setsupport = SetSupport();
+    for (const std::string& setsupport : m_setsupport)
+        RestrictValues(setsupport);
     if (const Argument* const profile = Find("profileitem"))
         database->ConfigSetString("profileitem", profile->value.c_str(), DB_CONFIGTARGET_MODEL);
 
@@ -365,8 +374,8 @@ const char* CDrvProcessCommands::SessionBegin()
 
 const char* CDrvProcessCommands::SessionBeginAgain()
 {
-    if (Find("setsupport"))
-        return Answer("fail");  // such wishes count only at the first begin
+    if (Find("setsupport") && SetSupport() != m_setsupport)
+        return Answer("fail");  // they are worked in until the interface closes
     if (m_driver->GetDev()->GetDeviceStatus() != kDevAllOnline)
         return Answer(DEV_STS_DISCONNECTED);
     const std::string profile = Text("profileitem");

@@ -119,6 +119,7 @@ private:
     void ReportChanges();
     const char* AnswerChanges();
     const char* AnswerProfiles(EOSSTS status);
+    std::vector<std::string> SetSupport() const;  // what the command says of the values to offer
     void RestrictValues(const std::string& setsupport);
     void ReadSimulation();
 
@@ -130,10 +131,11 @@ private:
     std::string m_content;            // what stands between the command's tags
     std::vector<Argument> m_arguments;
     std::vector<Setting> m_settings;  // of setmany
-    bool m_sessionopened = false;     // the modules' sessions begin once
-    bool m_uibegun = false;           // until uiend
-    bool m_uiholds = false;           // uibegin took the lasting lock
-    bool m_scanholds = false;         // scanbegin took the lasting lock
-    std::string m_finalword;          // what ended the scan's output, until scanend
-    std::vector<char> m_report;       // an image's report
+    std::vector<std::string> m_setsupport;
+    bool m_sessionopened = false;  // the modules' sessions begin once
+    bool m_uibegun = false;        // until uiend
+    bool m_uiholds = false;        // uibegin took the lasting lock
+    bool m_scanholds = false;      // scanbegin took the lasting lock
+    std::string m_finalword;       // what ended the scan's output, until scanend
+    std::vector<char> m_report;    // an image's report
 };

@@ -41,17 +41,11 @@ std::string CDbConfigImpl::WithPrefix(const char* id) const
 
 // The store
 
-CDbConfigImpl::Entry* CDbConfigImpl::Add(std::string_view key)
+CDbConfigImpl::Entry& CDbConfigImpl::Add(std::string_view key)
 {
     const std::lock_guard lock(m_lock);
     const auto found = m_entries.find(key);
-    if (found != m_entries.end())
-        return &found->second;
-    if (m_entries.size() >= kMaxEntries) {
-        OsLogSerious("cfg>>> ran out of room...<%.*s>", static_cast<int>(key.size()), key.data());
-        return nullptr;
-    }
-    return &m_entries.emplace(key, Entry{}).first->second;
+    return found != m_entries.end() ? found->second : m_entries.emplace(key, Entry{}).first->second;
 }
 
 CDbConfigImpl::Entry* CDbConfigImpl::Find(std::string_view key)
@@ -79,14 +73,10 @@ const char* CDbConfigImpl::ValueFrom(std::string_view key, bool behind, std::str
 void CDbConfigImpl::SetString(std::string_view key, const char* text)
 {
     const std::lock_guard lock(m_lock);
-    Entry* const entry = Add(key);
-    if (!entry) {
-        OsLogSerious("cfg>>> unable to add item...<%.*s>", static_cast<int>(key.size()), key.data());
-        return;
-    }
-    entry->text = text ? text : "";
-    entry->hastext = text != nullptr;
-    entry->number = text && text[0] >= '0' && text[0] <= '9' ? strtoll(text, nullptr, 10) : 0;
+    Entry& entry = Add(key);
+    entry.text = text ? text : "";
+    entry.hastext = text != nullptr;
+    entry.number = text && text[0] >= '0' && text[0] <= '9' ? strtoll(text, nullptr, 10) : 0;
 }
 
 bool CDbConfigImpl::IsEmpty() const
@@ -98,10 +88,7 @@ bool CDbConfigImpl::IsEmpty() const
 void CDbConfigImpl::SetNumber(std::string_view key, int64_t number)
 {
     const std::lock_guard lock(m_lock);
-    if (Entry* const entry = Add(key))
-        entry->number = number;
-    else
-        OsLogSerious("cfg>>> unable to add item...<%.*s>", static_cast<int>(key.size()), key.data());
+    Add(key).number = number;
 }
 
 void CDbConfigImpl::Dump() const

@@ -36,7 +36,7 @@ public:
 
     Key RangeKey(const char* id, EDBCONFIGTARGET target, const char* ending) const;
 
-    Entry* Add(std::string_view key);  // the existing entry, a new one, or null when the store is full
+    Entry& Add(std::string_view key);  // the existing entry, or a new one
     Entry* Find(std::string_view key);
     void Delete(std::string_view key);
     bool IsEmpty() const;
@@ -77,8 +77,6 @@ public:
     OS_XML_HANDLER(CDbConfigImpl, EnterReportinquiryFlatbedDevicefriendlyname);
 
 private:
-    static constexpr size_t kMaxEntries = 512;
-
     // The texts that the modules reported before the open was complete.
     enum Inquiry { Adf, AdfOpenModule, AdfOpenProcessing, Flatbed, FlatbedOpenModule, FlatbedOpenProcessing, Inquiries };
 

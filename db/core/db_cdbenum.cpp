@@ -9,6 +9,7 @@
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbnotify.h"
 #include "db/core/db_snapshot.h"
+#include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
 
 // The list of one kind of allowed values
@@ -297,8 +298,9 @@ void CDbEnum::LimitToApplication()
         m_current.Assign(m_default);
     m_limited = true;
     if (!HasDefaultItem(GetOwnDefaultLong())) {
-        SetOwnDefaultLong(GetDefaultItem(0));
-        NoteOverruled();
+        const int system = GetId() == DB_ID_LANGUAGE && g_poslocale ? g_poslocale->GetCurrentLanguage() : 0;
+        SetOwnDefaultLong(HasDefaultItem(system) ? system : GetDefaultItem(0));
+        m_nodefault = true;
     }
     if (!HasCurrentItem(GetCurrentLongNoCallback()))
         CopyCurrentLong(HasCurrentItem(GetOwnDefaultLong()) ? GetOwnDefaultLong() : GetCurrentItem(0));

@@ -211,9 +211,11 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
         }
         return;
     }
-    if (m_database->EnumHasCurrentItem(datum, entry->value))
+    CDbEnum* const list = static_cast<CDbEnum*>(datum->Base());
+    const bool isoffered = m_database->EnumHasCurrentItem(datum, entry->value);
+    list->NoteSaid(isoffered ? CDbEnum::Said::Offered : CDbEnum::Said::LeftOut);
+    if (isoffered)
         return DbStore(datum, entry->value);
-    static_cast<CDbEnum*>(datum->Base())->NoteOverruled();
 
     switch (id) {
     case DB_ID_MULTIFEEDRESPONSE:

@@ -34,6 +34,7 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
     m_counted = false;
     if (Current()->IsProfileDatabaseResource() && !Current()->IsProfileUser())
         PutBackStart(/*all=*/false);
+    FollowLimits();
     FixApplied();
     DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;
@@ -49,7 +50,7 @@ void CDbProfileListImpl::FollowLimits()
             continue;
         CDbEnum* const list = static_cast<CDbEnum*>(datum);
         const bool isoutside = list->IsLimited() && !list->HasDefaultItem(list->GetCurrentLongNoCallback());
-        if (!isoutside && !list->WasOverruled())
+        if (!isoutside && !list->IsOverruled())
             continue;
         if (isoutside)
             list->SetCurrentLong(list->GetDefaultItem(0));
@@ -62,7 +63,6 @@ void CDbProfileListImpl::FollowLimits()
 
 EOSSTS CDbProfileListImpl::FixApplied()
 {
-    FollowLimits();
     m_database->SetCurrentWindowBin();
     m_database->FixImagesDifferent(true);
     FixCurrentValueRange(DB_ID_PHYSICALHEIGHTADJUST);
@@ -84,6 +84,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         const CDbProfileItem* const current = Current();
         const bool isdefault = current && current->IsProfileDatabaseResource() && !current->IsProfileHidden();
         const unsigned visible = FindVisible();
+        FollowLimits();
         FixApplied();
         m_database->FixAccessAll();
         m_start = m_database->Keep();

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
+#include <sstream>
 #include <string>
 
 #include "tests/support/driver/frontend.h"
@@ -134,6 +136,57 @@ TEST_F(Changes, StayWithinWhatTheApplicationOffers)
         EXPECT_EQ(RunScan("sheets 1\n"), "front1 endofoutput") << profile;
     }
     EXPECT_EQ(Set("inputdocument", "twosided"), "badvalue");
+}
+
+// Where the model's default is left out, another value takes its place, but not that of a profile.
+TEST_F(Changes, OfAProfileStayWithinTheOffer)
+{
+    module.SetScript("inquiry everything\nsheets 1\n");
+    ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
+    ASSERT_EQ(Status("sessionbegin",
+                     "<setsupport><enum><id>imagepreset</id><value>a4</value><value>a5</value>"
+                     "<value>none</value><action>constrain</action></enum></setsupport>"),
+              "success");
+    for (const char* const setting : {"imagecroppingmode=fixed", "imagewidth=7200", "imageheight=6000"})
+        EXPECT_EQ(Set(std::string(setting, strchr(setting, '=')), strchr(setting, '=') + 1), "success");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Slip</text>"), "success");
+    for (const char* const profile : {"Slip", "Color", "Slip"})
+        EXPECT_EQ(Set("profile", profile), "success");
+    EXPECT_EQ(Current("imagewidth") + " " + Current("imageheight"), "7200 6000");
+    EXPECT_EQ(ProfileState(), "current");
+}
+
+// Nothing that the scanner reports gets lost among them, and an application may begin each job alike.
+TEST_F(Changes, StayTheSameWhenAnApplicationNamesAllItKnows)
+{
+    module.SetScript("inquiry everything\nsheets 1\n");
+    ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
+    std::string all;
+    std::istringstream guide(OsTestInstallation::Read(SUITE_SOURCE_DIR "/docs/settings.md"));
+    for (std::string row; std::getline(guide, row);) {
+        if (!row.starts_with("| `") || row.find("| choice |") == row.npos)
+            continue;
+        const auto next = [&] {
+            const size_t begin = row.find('`'), end = row.find('`', begin + 1);
+            const std::string word = end == row.npos ? "" : row.substr(begin + 1, end - begin - 1);
+            row.erase(0, end == row.npos ? end : end + 1);
+            return word;
+        };
+        all += "<enum><id>" + next() + "</id>";
+        row.resize(row.rfind(" | "));
+        for (std::string value; !(value = next()).empty();)
+            all += "<value>" + value + "</value>";
+        all += "<action>constrain</action></enum>";
+    }
+    for (const std::string& support : {all, all, std::string()}) {
+        const std::string begin = support.empty() ? "" : "<setsupport>" + support + "</setsupport>";
+        ASSERT_EQ(Status("sessionbegin", begin), "success");
+        EXPECT_EQ(Current("language"), "en_usa");
+        EXPECT_EQ(Set("language", "auto"), "success");
+        EXPECT_EQ(RunScan("sheets 1\n"), "front1 rear1 endofoutput");
+        EXPECT_EQ(Status("sessionend"), "success");
+    }
+    EXPECT_EQ(Status("sessionbegin", "<setsupport><enum><id>printer</id><value>none</value></enum></setsupport>"), "fail");
 }
 
 }  // namespace

@@ -13,6 +13,7 @@ EDBSTS CLANGUAGE::FixDefault()
     for (int i = 0; i < GetDefaultItemCount(); ++i)
         COsLocale::RegisterLanguage(GetDefaultItem(i), OS_LANGREGISTER_REGISTER | OS_LANGREGISTER_SUBLANGUAGES, i == 0);
     DeleteAllDefaultItems();
+    AddDefaultItem(DB_ID_LANGUAGE_ENUM_AUTO);
     for (int language = COsLocale::GetRegisteredLanguage(0); language; language = COsLocale::GetRegisteredLanguage(language))
         AddDefaultItem(language);
     FixDefaultReset();
