@@ -1,9 +1,11 @@
 #define OS_UNIT "db_id_ultrasonicsensitivity"
 
-#include "db/items/db_rules.h"
+#include "db/items/multifeed/db_multifeed.h"
 
 EDBSTS CULTRASONICSENSITIVITY::FixCurrent()
 {
+    if (WasModified() && DbIsUltrasonicOn())
+        DbTurnSensorsOn();
     return DbRecheckAccess(this, {DB_ID_PAPERSOURCE});
 }
 EDBSTS CULTRASONICSENSITIVITY::FixAccess()

@@ -14,6 +14,17 @@ bool DbIsMultifeedDetected()
            (DbMachineValue(DB_ID_MULTIFEEDLENGTHENABLED) == kDbTrue || DbIsUltrasonicOn());
 }
 
+void DbTurnSensorsOn()
+{
+    const auto value = [](EDBID sensor) { return DbValueInWindow0(sensor, DB_BIN_MACHINE, DB_SENSOR_OFF); };
+    for (const EDBID sensor : kDbUltrasonicSensors)
+        if (value(sensor) != DB_SENSOR_OFF)
+            return;
+    for (const EDBID sensor : kDbUltrasonicSensors)
+        if (CDbDatum* const datum = DbFindSupported(0, sensor, DB_BIN_MACHINE))
+            datum->SetCurrentLong(DB_SENSOR_ON);
+}
+
 EDBSTS DbValidateSensor(CDbEnum* item, EDBID_WINDOW window, int value)
 {
     const EDBSTS status = item->CDbEnum::Validate(window, value);

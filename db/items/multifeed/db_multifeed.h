@@ -19,5 +19,7 @@ inline constexpr EDBID kDbUltrasonicSensors[] = {DB_ID_ULTRASONICSENSORLEFT, DB_
 // All sensors have the same values.
 enum : int { DB_SENSOR_OFF = 1, DB_SENSOR_ON = 2, DB_SENSOR_IGNOREZONE = 3 };
 
+// All of them, when none is: it would detect nothing.
+void DbTurnSensorsOn();
 // One sensor stays on.
 EDBSTS DbValidateSensor(CDbEnum* item, EDBID_WINDOW window, int value);
