@@ -469,13 +469,15 @@ int CDatabase::GetOutputImageCountGivenPageCount(int pages)
 {
     if (pages <= 0)
         return 0;
-    if (pages == 1 && ConfigEnumGetFirst("imagemerge", DB_CONFIGTARGET_MODEL)) {
-        const int merge = DbSupportedValue(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
-        if (merge != 0 && merge != DB_ID_IMAGEMERGE_ENUM_NONE)
-            return 1;
-    }
+    CDbDatum* const merge = DbFindSupported(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
+    const bool ismerged = merge && merge->GetAccess() == DB_ACCESS_READWRITE && merge->GetCurrentLong() != 0 &&
+                          merge->GetCurrentLong() != DB_ID_IMAGEMERGE_ENUM_NONE;
+    if (pages == 1 && ismerged)
+        return 1;
     if (ConfigExists("sheetcount", DB_CONFIGTARGET_MODEL))
         return 0;
+    if (ismerged)
+        return pages;
     int images = 0;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         if (!GetCameraEnable(static_cast<EDBBIN>(bin)))

@@ -343,7 +343,9 @@ EDBSTS SettingsSender::SendCameras()
     for (const char* const camera : m_view.camera) {
         if (!camera[0])
             continue;
-        const EDBBIN bin = strcmp(camera, "rear") == 0 ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
+        EDBBIN bin = strcmp(camera, "rear") == 0 ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
+        if (!DbHasImage(bin))
+            bin = CDbDatum::GetBinSameSide(bin);
         Begin("createcamera");
         m_task->AddArgument("cameratype", camera, false, true);
         m_task->AddArgument("cameraid", camera, false, true);

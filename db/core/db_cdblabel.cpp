@@ -191,10 +191,12 @@ void CDbLabelImpl::Attach() const
         if (!record)
             continue;
         record->label = GetOr(record->lexicon, kNoLabel);
+        if (id == DB_ID_STAMPGRAPHICFILENAME && record->dynamic)
+            continue;  // each graphic is called as its file
         for (int i = 0; i < record->enumcount; ++i) {
             char key[256];
             COsString::SStrPrintf(key, sizeof(key), "enum_%s_%s", record->lexicon, record->enums[i].lexicon);
-            record->enums[i].label = GetOr(key, kNoLabel);
+            record->enums[i].label = GetOr(key, id == DB_ID_LANGUAGE ? record->enums[i].lexicon : kNoLabel);
         }
     }
 

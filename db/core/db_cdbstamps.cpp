@@ -43,7 +43,8 @@ private:
     static bool IsInStampFolder(const std::string& path);
 
     bool IsConfigured();
-    // The usable graphics of both folders, one entry for each format that a name matches.
+    bool IsGraphicsName(const std::string& name);  // else it is never listed
+    // The usable graphics of both folders.
     std::vector<std::string> FindGraphics(const std::string& userfolder);
     void Changed();
 
@@ -151,6 +152,18 @@ bool CDbStampsImpl::IsStampGraphicSizeValid(const char* file)
     return false;
 }
 
+bool CDbStampsImpl::IsGraphicsName(const std::string& name)
+{
+    constexpr char kFormats[] = "stampgraphicfileformat";
+    if (name.find(kStampHidden) != std::string::npos)
+        return false;
+    for (const char* format = m_database->ConfigEnumGetFirst(kFormats, DB_CONFIGTARGET_MODEL); format;
+         format = m_database->ConfigEnumGetNext(kFormats, format, DB_CONFIGTARGET_MODEL))
+        if (strcasestr(name.c_str(), (std::string(".") + format).c_str()))
+            return true;
+    return false;
+}
+
 std::vector<std::string> CDbStampsImpl::FindGraphics(const std::string& userfolder)
 {
     std::vector<std::string> graphics;
@@ -162,17 +175,13 @@ std::vector<std::string> CDbStampsImpl::FindGraphics(const std::string& userfold
             const std::string name = NameOf(path);
             if (damaged.AreEnough(file))
                 break;
-            if (path.find(kStampHidden) != std::string::npos ||
+            if (!IsGraphicsName(name) ||
                 (folder == installed && COsFile::Exists(Join(userfolder, name + kStampHidden).c_str())))
                 continue;
-            for (const char* format = m_database->ConfigEnumGetFirst("stampgraphicfileformat", DB_CONFIGTARGET_MODEL);
-                 format; format = m_database->ConfigEnumGetNext("stampgraphicfileformat", format, DB_CONFIGTARGET_MODEL))
-                if (name.find(std::string(".") + format) != std::string::npos) {
-                    if (IsStampGraphicSizeValid(path.c_str()))
-                        graphics.push_back(path);
-                    else
-                        damaged.Add();
-                }
+            if (IsStampGraphicSizeValid(path.c_str()))
+                graphics.push_back(path);
+            else
+                damaged.Add();
         }
     }
     return graphics;
@@ -188,6 +197,10 @@ EDBSTS CDbStampsImpl::StampGraphicAdd(const char* xml)
     COsXml::GetContent(xml, "<stampgraphicfilename>", "</stampgraphicfilename>", source, sizeof source, true);
     if (!COsFile::Exists(source)) {
         OsLogError("Error - Cannot add StampGraphic. Provided file does not exist...");
+        return DB_STS_FAIL;
+    }
+    if (!IsGraphicsName(NameOf(source))) {
+        OsLogError("Error - Cannot add StampGraphic. Its name has no known ending, and would not be listed...");
         return DB_STS_FAIL;
     }
     // No task for a scanner and no package of profiles could name it.

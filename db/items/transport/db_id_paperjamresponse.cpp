@@ -13,6 +13,8 @@ void BuildListFromDbConfig(CPAPERJAMRESPONSE* item)
          keyword = db->ConfigEnumGetNext(kKey, keyword, DB_CONFIGTARGET_MODEL))
         if (const DbLookup2Enum* const entry = db->LookupLexiconEnum(item->GetLookup(), keyword))
             item->AddDefaultItem(entry->value);
+    if (!item->HasDefaultItem(item->GetOwnDefaultLong()))
+        item->SetOwnDefaultLong(item->GetDefaultItem(0));
     item->FixDefaultReset();
     item->SetCurrentLong(item->HasCurrentItem(value) ? value : item->GetCurrentItem(0));
 }
