@@ -135,6 +135,12 @@ void COsThread::SpawnSetEnv(const char* name, const char* value)
     m_posthreadimpl->m_child.SetVariable(name, value);
 }
 
+void COsThread::SpawnClearEnv()
+{
+    THREAD_FORWARD();
+    m_posthreadimpl->m_child.ClearVariables();
+}
+
 EOSSTS COsThread::Spawn(int a_iSpawnFlags, const char* a_szProgram, const char* a_szArg0, ...)
 {
     THREAD_FORWARD(OS_STS_FAIL);

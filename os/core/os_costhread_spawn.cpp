@@ -35,8 +35,9 @@ static std::vector<char*> SpawnVector(std::vector<std::string>& texts)
     return pointers;
 }
 
-// A program that was installed without any rights gets them; any other that can't be run is refused.
-static bool SpawnIsExecutable(const std::string& path, const char* program)
+// A program that was installed without any rights gets them, but not from root for somebody else. Any other that can't be
+// run is refused.
+static bool SpawnIsExecutable(const std::string& path, const char* program, bool forother)
 {
     struct stat info;
     if (stat(path.c_str(), &info) != 0) {
@@ -45,7 +46,8 @@ static bool SpawnIsExecutable(const std::string& path, const char* program)
     }
     if (info.st_mode & 0555)
         return true;
-    if (info.st_mode == S_IFREG && OsPathChmod(path.c_str(), [](mode_t mode) { return mode ? mode : 0755; }) == 0)
+    if (!forother && info.st_mode == S_IFREG &&
+        OsPathChmod(path.c_str(), [](mode_t mode) { return mode ? mode : 0755; }) == 0)
         return true;
     OsLogError("Spawn: can't execute...<%s> <%s> 0%o", path.c_str(), program, info.st_mode);
     return false;
@@ -72,19 +74,11 @@ static void SpawnSetVariable(std::vector<std::string>& environment, const std::s
     environment.push_back(name + "=" + value);
 }
 
-// Whom a detached program runs as: the logged-in user when root starts it for him, else nobody new.
-static std::optional<OsUserAccount> SpawnOtherUser(int flags)
-{
-    if (!(flags & OS_SPAWNFLAGS_LOGGEDINUSER) || getuid() != 0)
-        return std::nullopt;
-    const std::optional<OsUserAccount> account = OsFindUserAccount(COsCfg::GetUsername());
-    return account && account->user != 0 ? account : std::nullopt;
-}
-
 EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<std::string>& arguments)
 {
     const OsCancelOff whole;
     const OsVariables own = std::exchange(m_variables, {});
+    const bool inherits = std::exchange(m_inherits, true);
     ReapLeft();
     if (ProcessId()) {
         OsLogError("Spawn: This object already has something spawned...");
@@ -93,9 +87,15 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
     m_lines.clear();
     m_exitcode = 0;
 
+    const bool pipes = flags & OS_SPAWNFLAGS_STDIO;
+    const bool detached = (flags & OS_SPAWNFLAGS_DETACH) && !pipes;
+    const OsServedUser served = detached && flags & OS_SPAWNFLAGS_LOGGEDINUSER ? OsFindServedUser() : OsServedUser();
+    if (!served.found)
+        return OS_STS_FAIL;
+
     const bool interminal = flags & OS_SPAWNFLAGS_TERMINAL;
     const std::string path = interminal ? kSpawnTerminal : program;
-    if (!SpawnIsExecutable(path, program))
+    if (!SpawnIsExecutable(path, program, served.account.has_value()))
         return OS_STS_FAIL;
 
     std::vector<std::string> texts = {path};
@@ -108,9 +108,15 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
             texts.push_back(argument);
 
     // Only a copy changes: other threads, also those of the host program, may be reading the environment.
-    std::vector<std::string> variables = OsCfgCopyEnvironment();
-    for (const auto& [name, value] : OsCfgArgumentsForChild())
-        SpawnSetVariable(variables, name, value);
+    std::vector<std::string> variables;
+    if (inherits) {
+        variables = OsCfgCopyEnvironment();
+        for (const auto& [name, value] : OsCfgArgumentsForChild())
+            SpawnSetVariable(variables, name, value);
+    }
+    if (served.account)
+        for (const auto& [name, value] : OsUserVariables(served.name.c_str(), *served.account))
+            SpawnSetVariable(variables, name, value);
     for (const auto& [name, value] : own)
         SpawnSetVariable(variables, name, value);
     const size_t folderlength = path.find_last_of('/');
@@ -119,19 +125,6 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
     if (searches)
         SpawnSetVariable(variables, "LD_LIBRARY_PATH", searchfolder);
 
-    const bool pipes = flags & OS_SPAWNFLAGS_STDIO;
-    const bool detached = (flags & OS_SPAWNFLAGS_DETACH) && !pipes;
-    if (const std::optional<OsUserAccount> account = detached ? SpawnOtherUser(flags) : std::nullopt) {
-        SpawnSetVariable(variables, "HOME", account->home);
-        SpawnSetVariable(variables, "USER", COsCfg::GetUsername());
-        SpawnSetVariable(variables, "LOGNAME", COsCfg::GetUsername());
-        // Where his desktop's services are reached.
-        const std::string runtime = "/run/user/" + std::to_string(account->user);
-        if (access(runtime.c_str(), F_OK) == 0)
-            SpawnSetVariable(variables, "XDG_RUNTIME_DIR", runtime);
-        if (access((runtime + "/bus").c_str(), F_OK) == 0)
-            SpawnSetVariable(variables, "DBUS_SESSION_BUS_ADDRESS", "unix:path=" + runtime + "/bus");
-    }
     if (pipes && !OpenPipes()) {
         OsLogError("Spawn: pipe failed...<%s> <%s>", path.c_str(), program);
         return OS_STS_FAIL;
@@ -148,7 +141,7 @@ EOSSTS OsChildProcess::Spawn(int flags, const char* program, const std::vector<s
     }
     const std::vector<char*> argv = SpawnVector(texts);
     const std::vector<char*> envp = SpawnVector(variables);
-    const EOSSTS status = detached ? SpawnDetached(flags, path, argv.data(), envp.data())
+    const EOSSTS status = detached ? SpawnDetached(served, path, argv.data(), envp.data())
                                    : SpawnOrdinary(path, argv.data(), envp.data(), pipes);
     if (status != OS_STS_SUCCESS)
         return status;
@@ -296,17 +289,6 @@ static void SpawnDetachCloseDescriptors(const SpawnDetachPlan& plan)
     SpawnDetachExit(0);
 }
 
-static void SpawnFindUser(SpawnDetachPlan& plan, int flags)
-{
-    const std::optional<OsUserAccount> account = SpawnOtherUser(flags);
-    if (!account)
-        return;
-    plan.groups = OsFindUserGroups(COsCfg::GetUsername(), *account);
-    plan.changesuser = true;
-    plan.user = account->user;
-    plan.group = account->group;
-}
-
 static void SpawnLogDetachFailure(const SpawnDetachReport& report, const char* path)
 {
     errno = report.error;
@@ -325,7 +307,8 @@ static void SpawnWritePid(pid_t pid)
         dprintf(file.Get(), "%d", pid);
 }
 
-EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* const* arguments, char* const* environment)
+EOSSTS OsChildProcess::SpawnDetached(const OsServedUser& user, const std::string& path, char* const* arguments,
+                                     char* const* environment)
 {
     OsLogDebug("Spawn: detaching...");
     OsDescriptor reports;
@@ -335,7 +318,12 @@ EOSSTS OsChildProcess::SpawnDetached(int flags, const std::string& path, char* c
         return OS_STS_FAIL;
     }
     SpawnDetachPlan plan = {path.c_str(), arguments, environment, reportend.Get()};
-    SpawnFindUser(plan, flags);
+    if (user.account) {
+        plan.groups = OsFindUserGroups(user.name.c_str(), *user.account);
+        plan.changesuser = true;
+        plan.user = user.account->user;
+        plan.group = user.account->group;
+    }
 
     const pid_t intermediate = _Fork();
     if (intermediate < 0) {

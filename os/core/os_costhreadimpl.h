@@ -14,6 +14,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_environment.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_user.h"
 
 // One child process at a time. Its owner calls; only ReadCancel may come from another thread.
 class OsChildProcess {
@@ -21,6 +22,7 @@ public:
     ~OsChildProcess();
 
     void SetVariable(const char* name, const char* value) { m_variables.emplace_back(name, value); }
+    void ClearVariables() { m_inherits = false; }
     EOSSTS Spawn(int flags, const char* program, const std::vector<std::string>& arguments);
     bool IsRunning();
     EOSSTS Wait(int ms);
@@ -38,7 +40,8 @@ private:
     enum class Reaped { Running, Ended, Failed };
     enum class Ready { Output, Cancelled, Timeout, Failed };
 
-    EOSSTS SpawnDetached(int flags, const std::string& path, char* const* arguments, char* const* environment);
+    EOSSTS SpawnDetached(const OsServedUser& user, const std::string& path, char* const* arguments,
+                         char* const* environment);
     EOSSTS SpawnOrdinary(const std::string& path, char* const* arguments, char* const* environment, bool pipes);
     bool OpenPipes();
     Reaped Reap();           // forgets a child that has ended
@@ -47,6 +50,7 @@ private:
     Ready WaitForOutput(int ms);
 
     OsVariables m_variables;    // for the next child
+    bool m_inherits = true;     // it gets this process's, too
     pid_t m_pid = 0;            // 0: no child
     long long m_starttime = 0;  // see OsProcessFacts
     int m_exitcode = 0;

@@ -1,3 +1,4 @@
+#define OS_UNIT "os_user"
 #include "os/core/os_user.h"
 
 #include <grp.h>
@@ -10,6 +11,7 @@
 #include <cerrno>
 
 #include "os/config/os_coscfg.h"
+#include "os/core/os_habits.h"
 
 static thread_local const char* t_userWorkedFor = nullptr;
 
@@ -48,6 +50,17 @@ std::vector<gid_t> OsFindUserGroups(const char* name, const OsUserAccount& accou
     return groups;
 }
 
+OsVariables OsUserVariables(const char* name, const OsUserAccount& account)
+{
+    OsVariables variables = {{"HOME", account.home}, {"USER", name}, {"LOGNAME", name}};
+    const std::string runtime = "/run/user/" + std::to_string(account.user);
+    if (access(runtime.c_str(), F_OK) == 0)
+        variables.emplace_back("XDG_RUNTIME_DIR", runtime);
+    if (access((runtime + "/bus").c_str(), F_OK) == 0)
+        variables.emplace_back("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + runtime + "/bus");
+    return variables;
+}
+
 // Whom a root process works for.
 static const char* UserWorkedFor()
 {
@@ -57,6 +70,20 @@ static const char* UserWorkedFor()
 static std::optional<OsUserAccount> UserOfRoot()
 {
     return geteuid() == 0 ? OsFindUserAccount(UserWorkedFor()) : std::nullopt;
+}
+
+OsServedUser OsFindServedUser()
+{
+    if (getuid() != 0 && geteuid() != 0)
+        return {};
+    OsServedUser served = {UserWorkedFor(), std::nullopt};
+    served.account = OsFindUserAccount(served.name.c_str());
+    served.found = served.name.empty() || served.account;
+    if (served.account && served.account->user == 0)
+        served.account.reset();
+    if (!served.found)
+        OsLogError("no account found of the user whom this is for, so do nothing for him...<%s>", served.name.c_str());
+    return served;
 }
 
 bool OsIsOwnAccount(uid_t user)
@@ -77,13 +104,14 @@ static void UserSetFileRights(uid_t user, gid_t group, const std::vector<gid_t>&
 
 OsWithUsersRights::OsWithUsersRights()
 {
-    const std::optional<OsUserAccount> account = UserOfRoot();
-    if (!account || account->user == 0)
+    const OsServedUser served = OsFindServedUser();
+    m_found = served.found;
+    if (!served.account)
         return;
     m_groups.emplace(static_cast<size_t>(getgroups(0, nullptr)));
     if (getgroups(static_cast<int>(m_groups->size()), m_groups->data()) < 0)
         m_groups->clear();
-    UserSetFileRights(account->user, account->group, OsFindUserGroups(UserWorkedFor(), *account));
+    UserSetFileRights(served.account->user, served.account->group, OsFindUserGroups(served.name.c_str(), *served.account));
 }
 
 OsWithUsersRights::~OsWithUsersRights()

@@ -89,7 +89,7 @@ std::string PanelImage(const std::string& path)
     constexpr size_t kLargestImage = 1 << 20;
     std::string bytes;
     const OsWithUsersRights user;
-    if (path.empty() || OsReadLimited(path.c_str(), kLargestImage, bytes) != OS_STS_SUCCESS)
+    if (!user || path.empty() || OsReadLimited(path.c_str(), kLargestImage, bytes) != OS_STS_SUCCESS)
         return "";
     return PanelEncode(bytes, [](void* to, int room, int* length, const void* from, int count) {
         return COsMem::ConvertToBase64(to, room, length, from, count, /*url=*/true);

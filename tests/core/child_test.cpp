@@ -19,6 +19,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costhread.h"
 #include "os/core/os_process.h"
+#include "os/core/os_user.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
@@ -226,6 +227,18 @@ TEST(Child, DetachedFromRootRunsAsTheLoggedInUser)
     while (!std::filesystem::exists(folder + "/told"))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_EQ(OsTestInstallation::Read(folder + "/told"), expected) << "root's groups must not stay";
+}
+
+TEST(Child, IsNeverRootsForAUserWithoutAnAccount)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    const OsTestInstallation installation;
+    setenv("ZOR_USERNAME", "nobody-of-this-name", 1);  // as while a directory service is silent
+    const OsTestServices services;
+    COsThread child;
+    EXPECT_EQ(ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, "true"), OS_STS_FAIL);
+    EXPECT_FALSE(OsWithUsersRights());
 }
 
 TEST(Child, FindsAndKillsProcessesByName)
