@@ -1,17 +1,27 @@
 #!/usr/bin/env bash
-# Tells whether the user has an active login session: ends with 0 when there is one, with 2 when he has only others, such as
-# that of a desktop behind which somebody else works, and with 1 when he has logged out.
+# Tells whether the user's service shall watch the scanners: ends with 0 when he has an active login session, with 1 when he
+# has logged out, and with 2 while they are somebody else's. That is so when he has only others, such as that of a desktop
+# behind which somebody else works, and when he is logged in from afar while somebody sits at the desk.
 user=${ZOR_USERNAME:-${SUDO_USER:-$(id -un)}}  # the service hands on whom it serves
 result=1
+afar=
+taken=
 while read -r session _; do
   case $session in
     '' | *SESSION* | *listed.*) continue ;;
   esac
-  state=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote "$session")
-  grep -qxF "Name=$user" <<<"$state" || continue
-  case $(sed -n 's/^State=//p' <<<"$state") in
-    active) exit 0 ;;
-    online | opening) result=2 ;;
-  esac
+  facts=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote -p Seat -p Class "$session")
+  state=$(sed -n 's/^State=//p' <<<"$facts")
+  seat=$(sed -n 's/^Seat=//p' <<<"$facts")
+  if grep -qxF "Name=$user" <<<"$facts"; then
+    case $state in
+      active) [ -z "$seat" ] || exit 0; afar=1 ;;
+      online | opening) result=2 ;;
+    esac
+  elif [ "$state" = active ] && [ -n "$seat" ] && grep -qx Class=user <<<"$facts"; then  # not the login screen
+    taken=1
+  fi
 done < <(loginctl list-sessions)
-exit $result
+[ -n "$afar" ] || exit $result
+[ -n "$taken" ] || exit 0
+exit 2

@@ -14,7 +14,7 @@
 #include <string>
 
 #include "apps/velmond/vel_cinterprocess.h"
-#include "os/core/os_cossync.h"
+#include "apps/velmond/vel_instance.h"
 #include "os/core/os_costhread.h"
 #include "os/monitor/os_eventlibrary.h"
 
@@ -36,12 +36,6 @@ enum EINTERFACESTATUS : int32_t {
     VEL_INTERFACESTATUS_FAIL = 1,
     VEL_INTERFACESTATUS_NOTNEEDED = 2,
     VEL_INTERFACESTATUS_UNINSTALL = 3,
-};
-
-// What tells other processes that this user's instance runs, for as long as it lives.
-struct VelInstance {
-    COsFile lock;  // the event is private to its account; this is seen by root's instance for the same user, too
-    COsSync event;
 };
 
 // The main thread owns it. The library's threads and the reader of messages only queue actions.

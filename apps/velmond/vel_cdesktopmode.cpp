@@ -14,6 +14,7 @@
 #include "apps/velmond/vel_cconsolemode.h"
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
+#include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
@@ -34,81 +35,11 @@ void DesktopOnSignal(int signal)
     errno = error;
 }
 
-// Whether one has come within the time.
-bool DesktopAwaitSignal(int ms)
-{
-    pollfd signalled = {s_desktopSignalled, POLLIN, 0};
-    int ready;
-    while ((ready = poll(&signalled, 1, ms)) < 0 && errno == EINTR) {
-    }
-    return ready > 0;
-}
-
 bool DesktopIsAdmitted(std::string& other)
 {
     char unchecked[512] = "";
     COsCfg::GetEnv("ZOR_DISABLEDESKTOPCHECK", "", sizeof unchecked, unchecked);
     return *unchecked || CBackgroundProcess::IsActiveUser(other);
-}
-
-// What a window needs, and so the programs that buttons start.
-bool DesktopHasDisplay()
-{
-    char display[512] = "";
-    for (const char* const variable : {"DISPLAY", "WAYLAND_DISPLAY"})
-        if (!*display)
-            COsCfg::GetEnv(variable, "", sizeof display, display);
-    return *display;
-}
-
-// Each is a byte of the instance's lock file.
-enum : uint64_t { kInstanceRuns, kInstanceHasDisplay };
-
-// OS_STS_BUSY when another process is this user's instance.
-EOSSTS DesktopClaim(VelInstance& instance)
-{
-    const std::string name =
-        CProjectInstaller::GetScannerServiceName() + "#singleinstance" + OsUserFileName(CVelmond::GetUsername());
-    const std::string lock = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND) + "/" + name + ".lock";
-    if (instance.lock.Open(lock.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) ==
-            OS_STS_SUCCESS &&
-        instance.lock.Lock(kInstanceRuns, 1, 0) == OS_STS_BUSY)
-        return OS_STS_BUSY;
-    if (instance.lock.IsOpen() && DesktopHasDisplay())
-        instance.lock.Lock(kInstanceHasDisplay, 1, 0);
-    if (instance.event.EventOpen(name.c_str(), /*a_blReportMissing=*/false) == OS_STS_SUCCESS)
-        return OS_STS_BUSY;
-    const EOSSTS status =
-        instance.event.EventCreate(name.c_str(), nullptr, /*a_blFresh=*/false, /*a_blReportMissing=*/false);
-    if (status != OS_STS_SUCCESS) {
-        OsLogError("EventCreate failed...%d", status);
-        return OS_STS_FAIL;
-    }
-    return OS_STS_SUCCESS;
-}
-
-// An instance that was started before there was a display, by a login shell, gives way to one that has it.
-bool DesktopReplace(VelInstance& instance)
-{
-    constexpr int kLookMs = 50;
-    constexpr int kAskMs = 1000;  // again and again: while it starts, it hears nothing
-    if (!DesktopHasDisplay() || !instance.lock.IsOpen())
-        return false;
-    for (int waited = 0; waited < 2 * kDesktopPatienceSeconds * 1000; waited += kLookMs) {
-        if (instance.lock.TestLock(kInstanceRuns, 1) == OS_STS_SUCCESS)
-            return true;
-        if (instance.lock.TestLock(kInstanceHasDisplay, 1) != OS_STS_SUCCESS)
-            return false;
-        if (waited % kAskMs == 0) {
-            OsLogDebug("the other instance has no display, so take its place");
-            CInterProcess::Send(VEL_IPCMODE_DESKTOP, VEL_IPCDESTINATION_SPECIFICUSER, VEL_IPCACTION_STOP,
-                                CVelmond::GetUsername());
-        }
-        if (DesktopAwaitSignal(kLookMs))
-            return false;
-    }
-    OsLogError("the other instance doesn't end");
-    return false;
 }
 
 }  // namespace
@@ -135,6 +66,15 @@ int CDesktopMode::SignalDescriptor()
     return s_desktopRuns ? s_desktopSignalled : -1;
 }
 
+bool CDesktopMode::AwaitSignal(int ms)
+{
+    pollfd signalled = {s_desktopSignalled, POLLIN, 0};
+    int ready;
+    while ((ready = poll(&signalled, 1, ms)) < 0 && errno == EINTR) {
+    }
+    return ready > 0;
+}
+
 void CDesktopMode::GoHome()
 {
     const std::optional<OsUserAccount> account = OsFindUserAccount(CVelmond::GetUsername());
@@ -148,36 +88,30 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
     s_desktopRuns = true;
     std::string other;
     const bool admitted = DesktopIsAdmitted(other);
-    if (DesktopAwaitSignal(0))
+    if (AwaitSignal(0))
         return kAppSuccess;
     if (!admitted) {
         OsLogError("Cannot run desktop mode for: %s (%s)", user,
                    other.empty() ? "not logged in" : (other + " is logged in, too").c_str());
         return kAppUnsupported;
     }
-    auto instance = std::make_unique<VelInstance>();
-    EOSSTS claimed = DesktopClaim(*instance);
-    if (claimed == OS_STS_BUSY && DesktopReplace(*instance)) {
-        instance = std::make_unique<VelInstance>();
-        claimed = DesktopClaim(*instance);
-    }
-    if (claimed == OS_STS_BUSY) {
+    std::unique_ptr<VelInstance> instance = VelClaimInstance();
+    if (!instance) {
         OsLogDebug("Desktop mode already running for: %s", user);
         return kAppSuccess;
     }
-    if (claimed != OS_STS_SUCCESS)
-        return kAppFailed;
     CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
     worker.SetInstanceEvent(std::move(instance));
     if (type == VEL_LOADTYPE_DESKTOP && !Stop(/*all=*/false, kDesktopPatienceSeconds))
         OsLogError("***Unable to stop other Desktops");
 
+    CVelmond::LookAtSessionFirst();
     GoHome();
     OsLogDebug("start desktop for: %s", user);
     if (const int result = worker.Start(type))
         return result;
     OsLogDebug("desktop started - wait for it to end");
-    DesktopAwaitSignal(-1);
+    AwaitSignal(-1);
     OsLogDebug("signal from wait: %d", s_desktopSignal.load());
     OsLogDebug("desktop ended");
     // A library that hangs, or waits for a lock that somebody keeps, ends with the process.
@@ -190,20 +124,11 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
 
 int CDesktopMode::DesktopRunning(bool log)
 {
-    const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
-    unsigned long pid = 0;
-    const EOSSTS status =
-        COsThread::FindProcessByName(program.c_str(), false, &pid, 1, nullptr, /*a_blIgnoreSelf=*/true, OS_STS_ENDOFLIST);
-    if (!log)
-        return static_cast<int>(pid);
-    OsLogDebug("Looking for: %s", program.c_str());
-    if (status == OS_STS_SUCCESS)
-        OsLogDebug("Found another one running: %d", static_cast<int>(pid));
-    else if (status == OS_STS_ENDOFLIST)
-        OsLogDebug("no process found");
-    else
-        OsLogError("unable to get process list: %d", status);
-    return static_cast<int>(pid);
+    const std::vector<pid_t> services = VelFindServices();
+    const int pid = services.empty() ? 0 : services.front();
+    if (log && pid)
+        OsLogDebug("Found another one running: %d", pid);
+    return pid;
 }
 
 bool CDesktopMode::Stop(bool all, int seconds)
@@ -216,14 +141,17 @@ bool CDesktopMode::Stop(bool all, int seconds)
         return true;
     }
     OsLogDebug("%s", all ? "stop all desktops" : "stop all other desktops, but not us");
-    if (!CInterProcess::Send(VEL_IPCMODE_DESKTOP, all ? VEL_IPCDESTINATION_ALL : VEL_IPCDESTINATION_ALLBUTUS,
-                             VEL_IPCACTION_STOP, CVelmond::GetUsername())) {
+    const auto ask = [all] {
+        return CInterProcess::Send(VEL_IPCMODE_DESKTOP, all ? VEL_IPCDESTINATION_ALL : VEL_IPCDESTINATION_ALLBUTUS,
+                                   VEL_IPCACTION_STOP, CVelmond::GetUsername());
+    };
+    if (!ask()) {
         OsLogError("unable to issue stop command to desktops");
         return false;
     }
 
     const Clock::time_point begin = Clock::now();
-    for (long told = -1; const int pid = DesktopRunning(false); COsTime::Sleep(kLookMs, OS_UNIT, __LINE__)) {
+    for (long told = 0; const int pid = DesktopRunning(false); COsTime::Sleep(kLookMs, OS_UNIT, __LINE__)) {
         if (pid != std::exchange(seen, pid))
             OsLogDebug("Found another one running: %d", pid);
         const long waited = std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin).count();
@@ -234,8 +162,10 @@ bool CDesktopMode::Stop(bool all, int seconds)
             OsLogError("waited too long, so give up");
             return false;
         }
-        if (waited > std::exchange(told, waited))
+        if (waited > std::exchange(told, waited)) {
             OsLogDebug("waiting: %d", pid);
+            ask();  // one that was just starting has heard nothing
+        }
     }
     OsLogDebug("all others are stopped");
     return true;

@@ -7,7 +7,8 @@ class CDesktopMode {
 public:
     // First thing in the process. From then on SIGHUP, SIGINT and SIGTERM end Run, and have no other effect.
     static void CatchSignals();
-    static int SignalDescriptor();  // is readable once one of them has come; -1 in the modes that they don't end
+    static int SignalDescriptor();    // is readable once one of them has come; -1 in the modes that they don't end
+    static bool AwaitSignal(int ms);  // whether one has come within the time; below 0: without limit
     static int Run(EINTERFACELOADTYPE type);
     // As after a login, wherever the application or the console stands that has started us. The buttons' programs begin
     // there.
@@ -18,5 +19,5 @@ public:
 
 private:
     static bool StopViaKill();
-    static int DesktopRunning(bool log);  // the process id of another instance, or 0
+    static int DesktopRunning(bool log);  // the process id of another service, or 0
 };

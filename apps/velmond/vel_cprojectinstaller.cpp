@@ -27,6 +27,7 @@ namespace {
 constexpr mode_t kInstalledFolderMode = 0755;
 constexpr mode_t kInstalledScriptMode = 0644;
 constexpr int kInstallerStopSeconds = 10;
+constexpr char kDesktopUnchecked[] = "ZOR_DISABLEDESKTOPCHECK=1";
 
 bool InstallerExit(bool result)
 {
@@ -277,14 +278,15 @@ bool CProjectInstaller::DesktopExistsLinux()
 bool CProjectInstaller::DesktopAddLinux()
 {
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
-    // In a session of its own: what is typed at the shell's prompt, and the shell's end, don't reach it.
+    // In a session of its own: what is typed at the shell's prompt, and the shell's end, don't reach it. Somebody else may
+    // be logged in, too: then each has an instance that waits for its turn.
     const std::string script =
         "# runs velmond in desktop mode when user logs in\n"
         "if [ -f \"" +
         program +
         "\" ]; then\n"
-        "\tsh -c \"setsid " +
-        program +
+        "\tsh -c \"" +
+        kDesktopUnchecked + " setsid " + program +
         " -d > /dev/null 2>&1 &\"\n"
         "fi\n";
     const std::string entry =
@@ -294,8 +296,8 @@ bool CProjectInstaller::DesktopAddLinux()
         "TryExec=" +
         program +
         "\n"
-        "Exec=" +
-        program +
+        "Exec=env " +
+        kDesktopUnchecked + " " + program +
         " -d\n"
         "NoDisplay=true\n";
     InstallerMakeFolder(fs::path(DesktopEntryLinux()).parent_path());

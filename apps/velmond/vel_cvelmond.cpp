@@ -11,6 +11,8 @@
 
 #include "apps/velmond/vel_cconsolemode.h"
 #include "apps/velmond/vel_cdesktopmode.h"
+#include "apps/velmond/vel_instance.h"
+#include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 
@@ -23,7 +25,7 @@ const char* g_szOsXml =
 
 namespace {
 
-CBackgroundProcess* g_pbackgroundprocess;
+CVelmond* s_velmond;
 
 // The service runs all day, and its threads and libraries come and go with the scanners. Left alone, the C library gives
 // each thread a heap, and once it has seen a large block freed it keeps megabytes in each.
@@ -136,10 +138,15 @@ int VelMain(int argc, const char** argv)
     constexpr int kNoProgramObject = 10;
     KeepHeapSmall();
     OpenStandardStreams();
+    const bool entitled = !VelIsService({argv, argv + argc}) || VelBecomeUser(const_cast<char* const*>(argv));
     CDesktopMode::CatchSignals();
     if (!*COsCfg::GetUsername())
         return kAppSuccess;
     const AppServices services;
+    if (!entitled) {
+        OsLogError("root can't become the user whom this service is for...<%s>", COsCfg::GetUsername());
+        return kAppFailed;
+    }
     const std::unique_ptr<CVelmond> velmond(OsNew<CVelmond>());
     if (!velmond)
         return kNoProgramObject;
@@ -150,7 +157,7 @@ int VelMain(int argc, const char** argv)
 CVelmond::CVelmond()
 {
     snprintf(s_szUsername, sizeof s_szUsername, "%s", COsCfg::GetUsername());
-    g_pbackgroundprocess = &m_worker;
+    s_velmond = this;
     COsCfg::SetEnv("ZOR_LAUNCHEDBYVEL", "true");
     StartSessionMonitor();
 }
@@ -158,12 +165,18 @@ CVelmond::CVelmond()
 CVelmond::~CVelmond()
 {
     m_sessionwatch.MonitorStop();
-    g_pbackgroundprocess = nullptr;
+    s_velmond = nullptr;
 }
 
 CBackgroundProcess* CVelmond::GetBackgroundProcess()
 {
-    return g_pbackgroundprocess;
+    return s_velmond ? &s_velmond->m_worker : nullptr;
+}
+
+void CVelmond::LookAtSessionFirst()
+{
+    if (s_velmond)
+        s_velmond->LookAtSession(/*starting=*/true);
 }
 
 const char* CVelmond::GetUsername()

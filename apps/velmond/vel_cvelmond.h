@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,8 @@ public:
     static const char* ConvertAction(EACTION action);
     static CBackgroundProcess* GetBackgroundProcess();
     static const char* GetUsername();
+    // Before the worker starts: an instance whose user isn't at the desk begins with a pause.
+    static void LookAtSessionFirst();
 
 private:
     bool TakeValue(const char* option, const char* value);
@@ -69,7 +72,7 @@ private:
 
     void StartSessionMonitor();
     static EOSSTS SessionMonitorLaunchpad(void* file);
-    void SessionMonitor();
+    void LookAtSession(bool starting);
 
     EACTION m_action = VEL_ACTION_UNDEFINED;
     std::string m_option;  // the one that named the action
@@ -83,5 +86,6 @@ private:
     CBackgroundProcess m_worker;
     std::string m_sessionscript;
     std::string m_sessionscriptpath;
+    std::mutex m_sessionlook;  // the last look counts
     COsFile m_sessionwatch;
 };

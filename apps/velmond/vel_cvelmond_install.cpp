@@ -6,6 +6,7 @@
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_log.h"
+#include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 
 bool CVelmond::StopService()
@@ -36,6 +37,7 @@ int CVelmond::RunInstall()
 {
     OsLogDebug("Install/Start begin");
     int result = kAppSuccess;
+    VelFormerServices former;
     if (m_action != VEL_ACTION_ONLYSTART) {
         if (!HandleInstall(result)) {
             OsLogDebug("Install/Start request completed, actually done in other process");
@@ -43,6 +45,7 @@ int CVelmond::RunInstall()
         }
         m_worker.StillNeeded();
         OsLogDebug("Stop prior relaunch");
+        former.Note();
         StopService();
         const bool loginscript = m_action == VEL_ACTION_INSTALL || m_action == VEL_ACTION_ONLYINSTALL;
         OsLogDebug("install: %s", VelTruth(loginscript));
@@ -50,11 +53,12 @@ int CVelmond::RunInstall()
             OsLogError("***Unable to install");
             result = kAppFailed;
         }
-        StopService();  // the former one: an application may have started it meanwhile
+        former.Note();
+        StopService();  // the former build: an application may have started it meanwhile
     }
     if (m_action != VEL_ACTION_ONLYINSTALL && m_action != VEL_ACTION_ONLYINSTALLNODT) {
         OsLogDebug("start");
-        if (!StartService())
+        if (!former.Restore() && !StartService())
             result = kAppFailed;
     }
     OsLogDebug("Install/Start completed");

@@ -31,13 +31,12 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
 }
 
 // The script's status. Without an answer the session counts as active.
-int SessionRunScript(const std::string& script)
+int SessionRunScript(const std::string& script, int ms)
 {
-    constexpr int kAnswerMs = 30000;
     const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\"; echo $?", script.c_str(), nullptr};
     char status[16];
     const ssize_t length =
-        OsCfgReadProgram(shell, status, sizeof status, /*errors=*/false, kAnswerMs, CDesktopMode::SignalDescriptor());
+        OsCfgReadProgram(shell, status, sizeof status, /*errors=*/false, ms, CDesktopMode::SignalDescriptor());
     return length > 0 ? atoi(status) : 0;
 }
 
@@ -58,20 +57,28 @@ EOSSTS CVelmond::SessionMonitorLaunchpad(void* file)
     void* velmond = nullptr;
     static_cast<COsFile*>(file)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &velmond, nullptr);
     if (!starting)
-        static_cast<CVelmond*>(velmond)->SessionMonitor();
+        static_cast<CVelmond*>(velmond)->LookAtSession(/*starting=*/false);
     return OS_STS_SUCCESS;
 }
 
-// What runs is the text that we carry: every user can replace or delete the file.
-void CVelmond::SessionMonitor()
+// What runs is the text that we carry: every user can replace or delete the file. A service that starts outside of all
+// sessions, as for a program without a login, runs until they change.
+void CVelmond::LookAtSession(bool starting)
 {
-    if (!COsFile::Exists(m_sessionscriptpath.c_str()))
-        OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
     constexpr int kActive = 0;
     constexpr int kInactive = 2;
-    const int status = SessionRunScript(m_sessionscript);
+    constexpr int kAnswerMs = 30000;
+    constexpr int kFirstAnswerMs = 3000;  // he waits for his scanner
+    if (starting && !COsFile::Exists(kSessionFolder))
+        return;
+    const std::lock_guard lock(m_sessionlook);
+    if (!COsFile::Exists(m_sessionscriptpath.c_str()))
+        OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
+    const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);
     if (status == kActive || status == kInactive)
         return m_worker.SetSessionActive(status == kActive);
+    if (starting)
+        return;
     OsLogDebug("activesession says it terminated: %d", status);
     kill(getpid(), SIGTERM);
 }

@@ -108,7 +108,7 @@ protected:
     SecondUser()
     {
         m_box.AddUser("mallory");
-        m_box.StartScanner({"--usb"}, GetParam());
+        m_box.StartScanner({"--usb"});
         for (const char* file : {"file", "folder/file", "folder/zor_old/file", "folder/usb.list", "folder/x.pnp.list"})
             m_box.Write(m_victim + file, "precious", GetParam(), 0600);
         m_box.Run(Box::kRoot, {"chown", "-R", GetParam(), m_victim});

@@ -161,6 +161,43 @@ TEST_F(Installer, LeavesNoFormerServiceRunning)
     applications.join();
 }
 
+// An administrator who upgrades over ssh, for example.
+TEST_F(Installer, GivesEachUserHisServiceBack)
+{
+    ASSERT_EQ(Setup("-oi"), 0);
+    AddUser("bert");
+    const std::string unchecked = "ZOR_DISABLEDESKTOPCHECK=1";
+    const Running former =
+        Start("bert", {unchecked, "DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", kService, "-d"});
+    ASSERT_TRUE(ComesOnline());
+    // What only bears its name gets nothing, least of all root's rights.
+    const Running impostor = Start("nobody", {"bash", "-c", "exec -a " + kService + " python3 - -d"});
+    EXPECT_EQ(Setup("-i"), 0);
+    EXPECT_EQ(former->Wait(), 0);
+    ASSERT_TRUE(ComesOnline());
+    const std::string process = "/proc/" + std::to_string(Find(kService).front());
+    EXPECT_EQ(OwnerOf(process), OwnerOf("/home/bert"));
+    for (const std::string variable : {"DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", "HOME=/home/bert"})
+        EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
+    EXPECT_THAT(Read(process + "/environ"), Not(HasSubstr("SUDO_")));
+    EXPECT_EQ(Setup("-ox"), 0);
+}
+
+TEST_F(Installer, UninstallsBesideAServiceThatIsJustStarting)
+{
+    fs::remove_all("/opt/pilvo/zor_pilvo");
+    for (const int delay : {0, 100, 200, 300}) {
+        ASSERT_EQ(Setup("-oi"), 0);
+        const Running service = Start(kUser, {kService, "-d"});
+        usleep(1000 * delay);
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(Run(kRoot, {kService, "-u"}), 0);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10)) << "each waits for the other";
+        EXPECT_EQ(service->Wait(), 0);
+        EXPECT_FALSE(fs::exists(kFolder) || !LoginScript().empty());
+    }
+}
+
 TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 {
     ASSERT_EQ(Setup("-oi"), 0);

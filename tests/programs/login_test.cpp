@@ -1,7 +1,10 @@
 // Everybody who logs in has a scanner, whatever his account looks like.
 
 #include <pwd.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
+#include "os/core/os_guards.h"
 #include "tests/programs/panel.h"
 
 namespace {
@@ -49,19 +52,48 @@ TEST_F(Accounts, EachHasAServiceScansAndButtons)
     }
 }
 
+// Where a desktop's programs open their windows.
+OsDescriptor Display(int number)
+{
+    sockaddr_un address = {AF_UNIX, {}};
+    const std::string path = "/tmp/.X11-unix/X" + std::to_string(number);
+    std::filesystem::create_directories("/tmp/.X11-unix");
+    path.copy(address.sun_path, sizeof address.sun_path);
+    OsDescriptor display(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    EXPECT_EQ(bind(display.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) | listen(display.Get(), 5),
+              0);
+    std::filesystem::permissions(path, std::filesystem::perms::all);
+    return display;
+}
+
 TEST_F(Accounts, GiveWayToTheInstanceWhoseProgramsCanOpenAWindow)
 {
     BindButtons({{1, Script("window", "echo \"$DISPLAY\" >>" + kRan)}});
     StartScanner({"--usb"});
-    const Running early = StartService();
+    Running early = StartService();
     ASSERT_TRUE(WaitForRegistration());
-    Running late;
-    ASSERT_TRUE(PollsAfter([&] { late = Start(kUser, {"DISPLAY=:5", kService, "-d"}); }));
-    EXPECT_EQ(early->Wait(), 0);
+    const auto replace = [&](const Words& variables) {
+        Words words = variables;
+        words.insert(words.end(), {kService, "-d"});
+        Running late;
+        ASSERT_TRUE(PollsAfter([&] { late = Start(kUser, words); }));
+        EXPECT_EQ(early->Wait(), 0);
+        early = std::move(late);
+    };
+    Write("/tmp/authority", "");
+    OsDescriptor desktop = Display(5);
+    replace({"DISPLAY=:5", "XAUTHORITY=/tmp/authority"});
     for (const std::string display : {"DISPLAY=:6", "TERM=xterm"})
         EXPECT_EQ(Run(kUser, {display, kService, "-d"}), 0);
     EXPECT_TRUE(PressStartsOnce());
-    EXPECT_EQ(Read(kRan), ":5\n");
+
+    // The next desktops, while a login over ssh has kept the service.
+    std::filesystem::remove("/tmp/authority");
+    replace({"DISPLAY=:5.0"});
+    desktop.Reset();
+    replace({"DISPLAY=:7"});
+    EXPECT_TRUE(PressStartsOnce());
+    EXPECT_EQ(Read(kRan), ":5\n:7\n");
 }
 
 TEST_F(Accounts, KeepTheirServiceWhateverIsTypedAtThePrompt)
@@ -87,7 +119,7 @@ TEST_F(Accounts, ReachTheirDesktopAlsoThroughAServiceOfRoot)
     const std::string runtime = "/run/user/" + std::to_string(getpwnam(kUser.c_str())->pw_uid);
     Write(runtime + "/bus", "");
     BindButtons({{1, Script("desktop", "echo \"$XDG_RUNTIME_DIR $DBUS_SESSION_BUS_ADDRESS\" >>" + kRan)}});
-    StartScanner({"--usb"}, kRoot);
+    StartScanner({"--usb"});
     const Running service = StartService(kRoot);
     ASSERT_TRUE(WaitForRegistration());
     EXPECT_TRUE(PressStartsOnce());

@@ -10,7 +10,7 @@ class UsbPanel : public Panel {
 protected:
     void Begin(const std::string& user = kUser)
     {
-        StartScanner({"--usb"}, user);
+        StartScanner({"--usb"});
         m_service = StartService(user);
         ASSERT_TRUE(WaitForRegistration("\"Text\":\"To%20my%20desk\""));
     }
@@ -72,8 +72,13 @@ TEST_F(UsbPanel, APressStartsTheUsersProgramWhichScans)
 
 TEST_F(UsbPanel, AServiceOfRootStartsItAsTheUserWhoCanInterruptIt)
 {
-    BindButtons({{1, Script("signals", m_note + " $(grep SigBlk /proc/$$/status)"), {}, "To my desk"}});
+    const std::string closed = Script("closed", m_note);
+    std::filesystem::permissions(closed, std::filesystem::perms::none);
+    BindButtons({{1, Script("signals", m_note + " $(grep SigBlk /proc/$$/status)"), {}, "To my desk"}, {2, closed}});
     ASSERT_NO_FATAL_FAILURE(Begin(kRoot));
+    Tell("press 2");
+    EXPECT_TRUE(WaitForLog("Spawn: can't execute...<" + closed));
+    EXPECT_EQ(std::filesystem::status(closed).permissions(), std::filesystem::perms::none);
     ASSERT_TRUE(PressStartsOnce());
     EXPECT_EQ(Read(kRan), "anna " + kHome + " SigBlk: 0000000000000000\n");
 }

@@ -1,8 +1,20 @@
 // The life of velmond: who may start it, what it tells its library, and what ends it.
 
+#include <fstream>
+
 #include "tests/programs/programs.h"
 
-using Service = Programs;
+class Service : public Programs {
+protected:
+    // As /proc tells the four ids of a process.
+    static std::string Repeated(uid_t user)
+    {
+        std::string text;
+        for (int count = 0; count < 4; ++count)
+            text += "\t" + std::to_string(user);
+        return text + "\n";
+    }
+};
 
 TEST_F(Service, RunsOnceAndEndsOnEachSignalWithoutTraces)
 {
@@ -124,6 +136,73 @@ TEST_F(Service, IsTheUsersOwnWhenRootNeedsIt)
         EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
 }
 
+TEST_F(Service, IsTheUsersOwnWhenRootStartsIt)
+{
+    Write("/etc/secret", "secret", kRoot, 0600);
+    for (const std::string option : {"", " -c"}) {
+        const Running service = Start(kRoot, {"sh", "-c", "exec " + kService + " -d" + option + " 9</etc/secret"});
+        ASSERT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); })) << service->Output();
+        const std::string process = "/proc/" + std::to_string(service->Pid());
+        EXPECT_THAT(Read(process + "/status"), HasSubstr("Uid:" + Repeated(OwnerOf(kHome))));
+        EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + ("HOME=" + kHome) + '\0'));
+        for (const auto& opened : fs::directory_iterator(process + "/fd"))
+            EXPECT_NE(fs::read_symlink(opened), "/etc/secret");
+        service->Stop(option.empty() ? SIGTERM : SIGKILL);
+        fs::remove(kOnline);
+    }
+    // A directory service is silent.
+    EXPECT_EQ(Run(kRoot, {"ZOR_USERNAME=carla", kService, "-d"}), 254);
+    EXPECT_THAT(Logs(), HasSubstr("root can't become the user whom this service is for...<carla>"));
+}
+
+// After a power cut its event is still there, and any process may have the number that stands in it.
+TEST_F(Service, StartsWhateverTheDeadAndOthersHaveLeft)
+{
+    const std::string common = "/var/pilvo/common/";
+    const Running first = StartService();
+    const pid_t pid = first->Pid();
+    first->Stop(SIGKILL);
+    for (const pid_t child : Find(fs::canonical("/usr/bin/udevadm")))  // its session keeps the number taken
+        kill(child, SIGKILL);
+    fs::remove(kOnline);
+    std::string event, lock;
+    for (const auto& file : fs::recursive_directory_iterator(common))
+        if (const std::string path = file.path(); path.find("#singleinstance" + kUser) != std::string::npos)
+            (path.ends_with(".lock") ? lock : event) = path;
+    ASSERT_TRUE(!event.empty() && !lock.empty());
+    Running other;
+    ASSERT_TRUE(OsTestWaitUntil([&] {
+        std::ofstream("/proc/sys/kernel/ns_last_pid") << pid - 1;
+        other = std::make_unique<OsTestCommand>(Words{"sleep", "1000"});
+        return other->Pid() == pid;
+    }));
+    const auto starts = [] {
+        const Running service = StartService();
+        EXPECT_EQ(Run(kUser, {kService, "-d"}), 0);
+        EXPECT_EQ(Find(kService).size(), 1u);
+        EXPECT_EQ(service->Stop(SIGTERM), 0);
+    };
+    starts();
+
+    AddUser("bert");
+    fs::remove(lock);
+    Write(lock, "", "bert", 0666);
+    const Running holder = Start("bert", {"python3", "-uc",
+                                          "import fcntl, sys; file = open(sys.argv[1], 'r+')\n"
+                                          "fcntl.lockf(file, fcntl.LOCK_EX)\nprint('holds'); sys.stdin.read()",
+                                          lock});
+    ASSERT_TRUE(holder->WaitFor("holds")) << holder->Output();
+    starts();
+
+    for (const std::string& path : {event, lock}) {
+        fs::remove(path);
+        Write(path + "/inner", "", "bert");
+        fs::permissions(path, fs::perms::owner_all);
+        EXPECT_EQ(chown(path.c_str(), OwnerOf(path + "/inner"), 0), 0);
+    }
+    EXPECT_EQ(StartService()->Stop(SIGTERM), 0);
+}
+
 TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
 {
     constexpr int kRefused = 250;
@@ -161,10 +240,11 @@ TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
 TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
 {
     fs::create_directories("/run/systemd/sessions");
-    Write("/tmp/state", "active");
+    Write("/tmp/c1", "Name=anna\nSeat=seat0\nState=active\n");
+    Write("/tmp/c2", "Name=bert\nSeat=\nState=active\nClass=user\n");
     Write("/tmp/asked", "");
-    Script("loginctl", R"([ $1 != list-sessions ] || exec printf 'SESSION UID USER\n c1 1000 anna\n'
-                          printf 'Name=anna\nState=%s\n' $(cat /tmp/state); echo asked >/tmp/asked)");
+    Script("loginctl", R"([ $1 != list-sessions ] || exec printf 'SESSION UID USER\n c1 1000 anna\n c2 1001 bert\n'
+                          for session; do :; done; cat /tmp/$session; echo asked >/tmp/asked)");
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     const Running service = StartService();
     for (const auto& run : fs::directory_iterator("/var/pilvo/velmond/velmond")) {
@@ -172,21 +252,39 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
         Write(run.path() / "activesession.sh", "#!/bin/sh\ntouch /tmp/planted\n", "nobody", 0755);
     }
 
+    Write("/tmp/asked", "");
     Write("/run/systemd/sessions/c1", "");
     ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
     EXPECT_EQ(service->Wait(200), OsTestCommand::kStillRuns);
-    const auto change = [](const std::string& state) {
-        Write("/tmp/state", state);
-        Write("/run/systemd/sessions/c1", "");
+    const auto change = [](const std::string& session, const std::string& facts) {
+        Write("/tmp/" + session, facts);
+        Write("/run/systemd/sessions/" + session, "");
     };
-    // While somebody else works at this desk, the scanners are his.
-    change("online");
-    ASSERT_TRUE(OsTestWaitUntil([] { return !fs::exists(kOnline); }));
-    change("active");
-    ASSERT_TRUE(OsTestWaitUntil([] { return fs::exists(kOnline); }));
-    change("closing");
+    const auto watches = [](bool wanted) { return OsTestWaitUntil([=] { return fs::exists(kOnline) == wanted; }); };
+    // While somebody else works at this desk, the scanners are his. The login screen is nobody.
+    change("c1", "Name=anna\nSeat=seat0\nState=online\n");
+    ASSERT_TRUE(watches(false));
+    change("c1", "Name=anna\nSeat=\nState=active\n");
+    ASSERT_TRUE(watches(true));
+    change("c2", "Name=bert\nSeat=seat0\nState=active\nClass=user\n");
+    ASSERT_TRUE(watches(false));
+    change("c2", "Name=lightdm\nSeat=seat0\nState=active\nClass=greeter\n");
+    ASSERT_TRUE(watches(true));
+    change("c1", "Name=anna\nSeat=\nState=closing\n");
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_FALSE(fs::exists("/tmp/planted"));
+
+    // From the start on, too.
+    Write("/tmp/c1", "Name=anna\nSeat=\nState=active\n");
+    Write("/tmp/c2", "Name=bert\nSeat=seat0\nState=active\nClass=user\n");
+    fs::resize_file(kTasks, 0);
+    const Running afar = Start(kUser, {kService, "-d"});
+    EXPECT_TRUE(WaitForLog("the user's session is no longer active"));
+    EXPECT_EQ(afar->Wait(500), OsTestCommand::kStillRuns);
+    EXPECT_EQ(Commands("service"), "");
+    change("c2", "Name=bert\nSeat=seat0\nState=closing\nClass=user\n");
+    EXPECT_TRUE(watches(true));
+    EXPECT_EQ(afar->Stop(SIGTERM), 0);
 }
 
 TEST_F(Service, FollowsOnlyFreshMessagesForItsUser)

@@ -1,0 +1,91 @@
+#define OS_UNIT "vel_display"
+
+#include "apps/velmond/vel_display.h"
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+#include "os/core/os_guards.h"
+
+namespace {
+
+std::string DisplayVariable(const std::vector<std::string>& variables, std::string_view name)
+{
+    for (const std::string& variable : variables)
+        if (variable.starts_with(name) && variable[name.size()] == '=')
+            return variable.substr(name.size() + 1);
+    return "";
+}
+
+// Only who is refused knows that nobody listens.
+bool DisplayAnswers(const sockaddr* address, size_t size)
+{
+    constexpr int kAnswerMs = 1000;
+    const OsDescriptor client(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    int error = connect(client.Get(), address, static_cast<socklen_t>(size)) == 0 ? 0 : errno;
+    if (error == EINPROGRESS) {
+        pollfd connected = {client.Get(), POLLOUT, 0};
+        socklen_t length = sizeof error;
+        if (poll(&connected, 1, kAnswerMs) > 0)
+            getsockopt(client.Get(), SOL_SOCKET, SO_ERROR, &error, &length);
+    }
+    return error != ECONNREFUSED && error != ENOENT;
+}
+
+// A leading '@' stands for the zero byte of a name that is no file.
+bool DisplayAnswersAt(const std::string& path)
+{
+    sockaddr_un address = {AF_UNIX, {}};
+    if (path.size() >= sizeof address.sun_path)
+        return true;
+    memcpy(address.sun_path, path.data(), path.size());
+    if (path.starts_with('@'))
+        address.sun_path[0] = '\0';
+    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), offsetof(sockaddr_un, sun_path) + path.size());
+}
+
+// "HOST:NUMBER.SCREEN". Another computer isn't asked.
+bool DisplayLives(const std::string& display)
+{
+    constexpr int kFirstPort = 6000;
+    const size_t colon = display.rfind(':');
+    if (colon == std::string::npos)
+        return true;
+    const std::string host = display.substr(0, colon);
+    const int number = atoi(display.c_str() + colon + 1);
+    if (host.empty() || host == "unix") {
+        const std::string path = "/tmp/.X11-unix/X" + std::to_string(number);
+        return DisplayAnswersAt("@" + path) || DisplayAnswersAt(path);
+    }
+    if (host != "localhost")
+        return true;
+    sockaddr_in address = {};  // through ssh
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(kFirstPort + number));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), sizeof address);
+}
+
+}  // namespace
+
+bool VelHasDisplay(const std::vector<std::string>& variables)
+{
+    const std::string display = DisplayVariable(variables, "DISPLAY");
+    const std::string authority = DisplayVariable(variables, "XAUTHORITY");
+    std::string wayland = DisplayVariable(variables, "WAYLAND_DISPLAY");
+    if (display.empty() && wayland.empty())
+        return false;
+    if (!wayland.empty() && !wayland.starts_with('/'))
+        wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + wayland;
+    return (display.empty() || DisplayLives(display)) && (wayland.empty() || DisplayAnswersAt(wayland)) &&
+           (authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT);
+}

@@ -1,0 +1,117 @@
+#define OS_UNIT "vel_services"
+
+#include "apps/velmond/vel_services.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "os/config/os_coscfg_ask.h"
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_costhread.h"
+#include "os/core/os_habits.h"
+#include "os/core/os_user.h"
+
+namespace {
+
+constexpr char kServiceLog[] = "ZOR_OSSERVICESARGUMENTS";  // that of the application that had started it
+
+// What /proc/PID/NAME holds: texts that each end with a zero byte.
+std::vector<std::string> ServiceTexts(pid_t process, const char* name)
+{
+    std::ifstream file("/proc/" + std::to_string(process) + "/" + name, std::ios::binary);
+    std::vector<std::string> texts;
+    for (std::string text; std::getline(file, text, '\0');)
+        texts.push_back(text);
+    return texts;
+}
+
+// Anybody can give another program our name. Only root sees which one a stranger's process runs: for others it counts.
+bool ServiceIsOurs(pid_t process)
+{
+    std::error_code error;
+    const std::filesystem::path running = std::filesystem::read_symlink("/proc/" + std::to_string(process) + "/exe", error);
+    const std::filesystem::path program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
+    // A program that was replaced has a word behind its path.
+    return error || running.string().starts_with(std::filesystem::weakly_canonical(program, error).string());
+}
+
+// The folder of a process may be root's while the process isn't.
+uid_t ServiceUser(pid_t process)
+{
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    uid_t user = 0;
+    for (std::string word; status >> word;)
+        if (word == "Uid:" && status >> user)
+            break;
+    return user;
+}
+
+std::string ServiceGroup(pid_t process)
+{
+    std::ifstream groups("/proc/" + std::to_string(process) + "/cgroup");
+    for (std::string group; std::getline(groups, group);)
+        if (group.starts_with("0::"))
+            return "/sys/fs/cgroup" + group.substr(3) + "/cgroup.procs";
+    return "";
+}
+
+}  // namespace
+
+bool VelIsService(const std::vector<std::string>& arguments)
+{
+    return std::ranges::any_of(arguments, [](const std::string& argument) { return OsCfgIsSame(argument, "-d"); });
+}
+
+std::vector<pid_t> VelFindServices()
+{
+    constexpr int kMost = 256;
+    unsigned long found[kMost];
+    const EOSSTS status = COsThread::FindProcessByName(OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE).c_str(), false, found,
+                                                       kMost, nullptr, /*a_blIgnoreSelf=*/true, OS_STS_ENDOFLIST);
+    if (status != OS_STS_SUCCESS && status != OS_STS_ENDOFLIST)
+        OsLogError("unable to get process list: %d", status);
+    std::vector<pid_t> services;
+    for (const unsigned long process : found)
+        if (const auto pid = static_cast<pid_t>(process);
+            pid && VelIsService(ServiceTexts(pid, "cmdline")) && ServiceIsOurs(pid))
+            services.push_back(pid);
+    return services;
+}
+
+std::vector<std::string> VelVariablesOf(pid_t process)
+{
+    return ServiceTexts(process, "environ");
+}
+
+void VelFormerServices::Note()
+{
+    for (const pid_t process : VelFindServices())
+        m_former.try_emplace(ServiceUser(process), Former{VelVariablesOf(process), ServiceGroup(process)});
+}
+
+bool VelFormerServices::Restore()
+{
+    const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
+    bool restored = false;
+    for (const auto& [user, former] : m_former) {
+        const std::string name = OsFindUserName(user);
+        if (user == 0 || name.empty())
+            continue;
+        OsLogDebug("start again for: %s", name.c_str());
+        COsThread service;
+        service.SpawnClearEnv();
+        for (const std::string& variable : former.variables)
+            if (const size_t end = variable.find('='); end != std::string::npos && !variable.starts_with(kServiceLog))
+                service.SpawnSetEnv(variable.substr(0, end).c_str(), variable.c_str() + end + 1);
+        service.SpawnSetEnv("ZOR_DISABLEDESKTOPCHECK", "1");
+        const OsWorkingFor him(name.c_str());
+        if (service.Spawn(OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, program.c_str(), program.c_str(), "-d",
+                          nullptr) != OS_STS_SUCCESS)
+            continue;
+        restored = true;
+        // Else it would count as a part of the administrator's session, which systemd may clear when he logs out.
+        std::ofstream(former.group) << service.SpawnGetProcessId();
+    }
+    return restored && !m_former.contains(0);
+}

@@ -1,0 +1,32 @@
+#pragma once
+// The services that run on this computer, whoever's they are: each velmond that was started with "-d". Others install, stop
+// or ask, and end by themselves.
+
+#include <sys/types.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+// Whether such a command line asks for the service.
+bool VelIsService(const std::vector<std::string>& arguments);
+
+std::vector<pid_t> VelFindServices();  // without the calling process
+
+// What such a process was started with ("NAME=value"). Nothing when it is another user's.
+std::vector<std::string> VelVariablesOf(pid_t process);
+
+// An installation, which stops every service, gives each user his own back, with the display and the bus that he had.
+class VelFormerServices {
+public:
+    void Note();  // before each stop: meanwhile an application may have started one
+    // False when the administrator gets one, too: he had it, or nobody did.
+    bool Restore();
+
+private:
+    struct Former {
+        std::vector<std::string> variables;
+        std::string group;  // the file that takes processes into the login session that it belonged to
+    };
+    std::map<uid_t, Former> m_former;
+};
