@@ -256,6 +256,13 @@ bool CProjectInstaller::RemoveFiles()
     return !COsFile::Exists(installed.c_str());
 }
 
+// Opens the scanners on USB to those who scan. It was written when the model was installed.
+static std::string InstallerDeviceRule()
+{
+    return "/etc/udev/rules.d/60-" + InstallerFolderOf(OS_PATH_READABLE_FILE_VELMONDEXE).parent_path().filename().string() +
+           "-scanner.rules";
+}
+
 // ---- The login script, and the desktops' entry: the display managers of most desktops run no login shell ----
 
 std::string CProjectInstaller::DesktopScriptLinux()
@@ -314,7 +321,7 @@ bool CProjectInstaller::DesktopAddLinux()
 bool CProjectInstaller::DesktopRemoveLinux()
 {
     bool removed = true;
-    for (const std::string& path : {DesktopScriptLinux(), DesktopEntryLinux()}) {
+    for (const std::string& path : {DesktopScriptLinux(), DesktopEntryLinux(), InstallerDeviceRule()}) {
         if (unlink(path.c_str()) == 0) {
             OsLogDebug("desktop script was removed");
         } else if (errno == ENOENT) {

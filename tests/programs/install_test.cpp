@@ -202,13 +202,15 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 {
     ASSERT_EQ(Setup("-oi"), 0);
     Running service = StartSettledService();
+    const std::string rule = "/etc/udev/rules.d/60-pilvo-scanner.rules";
+    Write(rule, "", kRoot);
     EXPECT_EQ(Setup("-u"), 0);
     EXPECT_EQ(service->Wait(0), OsTestCommand::kStillRuns);
-    EXPECT_TRUE(fs::exists(kOnline) && fs::exists(kPnpList) && fs::exists(LoginScript()));
+    EXPECT_TRUE(fs::exists(kOnline) && fs::exists(kPnpList) && fs::exists(LoginScript()) && fs::exists(rule));
 
     EXPECT_EQ(Setup("-uf"), 0);
     EXPECT_EQ(service->Wait(), 0);
-    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(DesktopEntry()) || fs::exists(kFolder));
+    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(DesktopEntry()) || fs::exists(kFolder) || fs::exists(rule));
 
     fs::remove_all("/opt/pilvo/zor_pilvo");
     ASSERT_EQ(Setup("-oi"), 0);
