@@ -1,11 +1,14 @@
 // A computer with several users, installed as an administrator does it, and real processes of theirs.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <string>
+#include <thread>
 
 #include "tests/support/common/installation.h"
 
@@ -78,6 +81,40 @@ TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
         EXPECT_EQ(OsTestInstallation::Read(secret), "secret");
         const std::filesystem::directory_iterator entries(m_installation.Opt("/private"));
         EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+    }
+}
+
+// Whoever may write into the data folder keeps exchanging a part of it for a link, while an administrator upgrades.
+TEST_F(Users, AnUpgradeOpensNoFolderBehindALink)
+{
+    constexpr int kUpgrades = 10;
+    constexpr uid_t kNobody = 65534;
+    const std::filesystem::path rootsown = m_installation.Opt("/private");
+    const std::string empty = m_installation.Opt("/build");
+    std::filesystem::create_directories(rootsown);
+    std::filesystem::create_directories(empty + "/model");
+    const auto mode = std::filesystem::status(rootsown).permissions();
+    const std::string upgrade = "'" SUITE_SOURCE_DIR "/tools/install_tree' --without-service " + empty + " " +
+                                m_installation.Brand() + " >/dev/null";
+    for (const std::string folder : {"common", "common/velmond"}) {
+        const std::string link = m_installation.Var("/link");
+        std::filesystem::create_symlink(rootsown, link);
+        const std::string exchanged = m_installation.Var("/" + folder);
+        std::jthread mallory([&](const std::stop_token& stop) {
+            setfsuid(kNobody);
+            EXPECT_EQ(renameat2(AT_FDCWD, exchanged.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE), 0);
+            while (!stop.stop_requested())
+                renameat2(AT_FDCWD, exchanged.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+        });
+        for (int count = 0; count < kUpgrades; ++count)
+            (void)!system(upgrade.c_str());
+        mallory.request_stop();
+        mallory.join();
+        EXPECT_EQ(std::filesystem::status(rootsown).permissions(), mode) << folder;
+        EXPECT_TRUE(std::filesystem::is_empty(rootsown)) << folder;
+        for (const std::string& each : {link, m_installation.Var("/common")})
+            std::filesystem::remove_all(each);
+        ASSERT_EQ(system(upgrade.c_str()), 0);
     }
 }
 
