@@ -312,12 +312,22 @@ int CLibusb::LibusbGetMaxPacketSize(unsigned char endpoint)
                           LibusbCall(m_entries->libusb_get_max_packet_size, CurrentDevice(), endpoint));
 }
 
+int CLibusb::OpenDevice(libusb_device* device, libusb_device_handle** handle)
+{
+    const int result = LibusbCall(m_entries->libusb_open, device, handle);
+    if (result == LIBUSB_ERROR_ACCESS)
+        OsLogError(
+            "this user may not open the scanner: he must sit at the computer's desk, or be a member of the group "
+            "\"scanner\" (sudo usermod -aG scanner NAME, and log in again)");
+    return result;
+}
+
 std::string CLibusb::ReadSerialNumber(libusb_device* device)
 {
     libusb_device_descriptor descriptor{};
     libusb_device_handle* handle = nullptr;
     if (LibusbGetDeviceDescriptor(&descriptor, device) != LIBUSB_SUCCESS || !descriptor.iSerialNumber ||
-        LibusbCall(m_entries->libusb_open, device, &handle) != LIBUSB_SUCCESS)
+        OpenDevice(device, &handle) != LIBUSB_SUCCESS)
         return "";
     unsigned char text[256] = "";
     LibusbCall(m_entries->libusb_get_string_descriptor_ascii, handle, descriptor.iSerialNumber, text,
@@ -341,7 +351,7 @@ int CLibusb::LibusbOpen()
         LibusbClose();
     LibusbTrace("libusb>>> libusb_open(device=%p)", OsUsbAddress(m_chosen));
     libusb_device_handle* handle = nullptr;
-    const int result = LibusbCall(m_entries->libusb_open, CurrentDevice(), &handle);
+    const int result = OpenDevice(CurrentDevice(), &handle);
     if (result == LIBUSB_SUCCESS) {
         m_handle = handle;
         OsLogDebugAt(OS_LOG_DEVICEIO, "libusb>>>   dev_handle.............%p", OsUsbAddress(handle));

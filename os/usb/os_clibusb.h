@@ -116,6 +116,7 @@ private:
     void EventLoop(COsThread* thread);
     void LaunchEventLoop();
     const void* Handle() const { return m_handle; }  // for the log
+    int OpenDevice(libusb_device* device, libusb_device_handle** handle);
 
     template <class Entry, class... Args>
     int CallOnHandle(Entry entry, Args... args);

@@ -1,6 +1,7 @@
 // The transport on USB, with each of its two libraries.
 
 #include <signal.h>
+#include <sys/fsuid.h>
 
 #include <future>
 #include <set>
@@ -104,6 +105,23 @@ TEST_P(Bus, MovesMessagesOfManyChunksAndKeepsToTheCallersBuffer)
     EXPECT_EQ(m_client->Do(OS_USBIOCTL_RESETALL), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
     EXPECT_THAT(m_client->Changes(), ElementsAre());
+}
+
+// As Linux makes the device file of a scanner that it doesn't know.
+TEST(BusRights, TheLogSaysWhoMayOpenTheScanner)
+{
+    const BusPreloaded preloaded;
+    const OsTestInstallation installation;
+    OsTestScanner scanner(installation, {.usb = true});
+    const TransportServices services;
+    OsTestCommand close({"sh", "-c", "chmod -R a+rwX $UMOCKDEV_DIR && chmod 600 $UMOCKDEV_DIR/dev/bus/usb/*/*"});
+    ASSERT_EQ(close.Wait(), 0) << close.Output();
+    TransportClient client;
+    ASSERT_EQ(client.Find(), OS_STS_SUCCESS);
+    setfsuid(65534);
+    EXPECT_NE(client.usb.OpenAndLock(&client.open, true), OS_STS_SUCCESS);
+    setfsuid(0);
+    EXPECT_TRUE(installation.IsLogged("usermod -aG scanner"));
 }
 
 TEST_P(Bus, ASlowScannerGetsEveryByteOnce)
