@@ -49,13 +49,11 @@ static_assert(std::size(kEventWords) == DEV_EVENT_LAST + 1);
 // itself knows of no lock either.
 void CDevImpl::LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware)
 {
-    if (event != DEV_EVENT_DEVICEOFFLINE && event != DEV_EVENT_DEVICEONLINE)
+    if ((event != DEV_EVENT_DEVICEOFFLINE && event != DEV_EVENT_DEVICEONLINE) || !m_pod->devdevice)
         return;
-    if (GetDriverState() <= DRV_STATE_SESSION || firmware == kDevNoModule || !m_pod->devdevice)
-        return;
-    if (firmware == DB_ID_FIRMWARE_ENUM_FLATBED && event == DEV_EVENT_DEVICEONLINE)
-        m_pod->devdevice->ResourceLock(true);
-    if (firmware != DB_ID_FIRMWARE_ENUM_ADF)
+    if (event == DEV_EVENT_DEVICEONLINE && firmware == DB_ID_FIRMWARE_ENUM_FLATBED)
+        m_pod->devdevice->ResourceLock(true);  // if the scanner is held
+    if (GetDriverState() <= DRV_STATE_SESSION || firmware != DB_ID_FIRMWARE_ENUM_ADF)
         return;
     const std::string_view type = DevConfigText(m_pod->database, "devicetypeflatbed");
     if (type != "flatbedaccessory" && type != "flatbedintegrated")

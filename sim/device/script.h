@@ -5,6 +5,7 @@
 //
 //     inquiry everything        the scanner is the one of sim/models/everything.xml (feeder, everything, flatbed)
 //     lacks paperdetectable     its inquiry doesn't name this feature, or has no such block: sortpatch
+//                               (serialnumber: it tells that one only when it is asked)
 //     accessory zor_platen      a flatbed accessory with a module of its own, in the lib folder of that model
 //     lampswarming 2            the lamps need two seconds after the first scanbegin or calibratebegin
 //     paper 9920 14030          the following sheets have this size, in 1/1200 inch (8.5 x 11 inches at first)

@@ -51,7 +51,7 @@ TEST_F(Accessory, HasWhatIsItsOwn)
         const char* firmware;
     } kDevices[] = {{"adf", "adf", "12345678", "/zor_pilvo/data/", "1.2.3"},
                     {"flatbed", "flatbed", "87654321", "/zor_platen/data/", "4.5.6"}};
-    module.SetScript(kAccessory);
+    module.SetScript(kAccessory + std::string("lacks serialnumber\n"));
     ASSERT_EQ(Status("interfaceopen"), "success");
     EXPECT_THAT(Send("sessionbegin"), HasSubstr("12345678"));
     module.Tasks();
@@ -86,6 +86,8 @@ TEST_F(Accessory, HasWhatIsItsOwn)
                           .c_str());
         EXPECT_THAT(known, HasSubstr(std::string("<versionfirmware>") + device.firmware));
     }
+    EXPECT_THAT(DataEntry("<task id='1' reply='0'><interfaceclose/></task>"), HasSubstr("success"));
+
     // It has neither printer nor panel.
     module.Tasks();
     for (const char* const service : {"getcartridgedetected", "setocpbuttons"}) {
