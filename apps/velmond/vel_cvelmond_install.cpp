@@ -97,11 +97,14 @@ bool CVelmond::HandleInstall(int& result)
 bool CVelmond::Relaunch()
 {
     OsLogDebug("Stop prior relaunch");
+    VelFormerServices former;
+    former.Note();
     StopService();
     OsLogDebug("Relaunch");
     const char* const program = OsCfgSetting(OS_CFGTAG_APPLICATION);
     OsLogDebug("run ourselves: <%s>", program);
     COsThread child;
+    former.HandOver(child);
     if (child.Spawn(OS_SPAWNFLAGS_DETACH, program, program, "-uw", "-f", m_file.c_str(), "-wf",
                     std::to_string(m_waitfile).c_str(), "-ws", std::to_string(m_waitstart).c_str(),
                     nullptr) == OS_STS_SUCCESS)
@@ -129,6 +132,8 @@ int CVelmond::HandleUninstall()
 {
     if (m_action == VEL_ACTION_UNINSTALLSTOPRELAUNCHWAIT && !m_file.empty() && Relaunch())
         return kAppSuccess;
+    VelFormerServices former;
+    former.TakeOver();
     const bool waits = m_action != VEL_ACTION_UNINSTALL;
     const int result = waits && !m_file.empty() && !WaitForDeletion() ? kAppFailed : kAppSuccess;
 
@@ -140,7 +145,8 @@ int CVelmond::HandleUninstall()
     OsLogDebug("is still needed");
     if (waits) {
         OsLogDebug("restart service");
-        StartService();
+        if (!former.Restore())
+            StartService();
     }
     return result;
 }

@@ -2,10 +2,15 @@
 
 #include "apps/velmond/vel_services.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
+#include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costhread.h"
@@ -14,6 +19,8 @@
 
 namespace {
 
+constexpr char kServiceHandedOver[] = "ZOR_FORMERSERVICE";  // and the user's number; the group comes first
+constexpr char kServiceSeparator = '\x1f';
 constexpr char kServiceLog[] = "ZOR_OSSERVICESARGUMENTS";  // that of the application that had started it
 
 // What /proc/PID/NAME holds: texts that each end with a zero byte.
@@ -87,7 +94,8 @@ std::vector<std::string> VelVariablesOf(pid_t process)
 void VelFormerServices::Note()
 {
     for (const pid_t process : VelFindServices())
-        m_former.try_emplace(ServiceUser(process), Former{VelVariablesOf(process), ServiceGroup(process)});
+        if (const uid_t user = ServiceUser(process); geteuid() == 0 || geteuid() == user)  // whom we can start it for
+            m_former.try_emplace(user, Former{VelVariablesOf(process), ServiceGroup(process)});
 }
 
 bool VelFormerServices::Restore()
@@ -114,4 +122,32 @@ bool VelFormerServices::Restore()
         std::ofstream(former.group) << service.SpawnGetProcessId();
     }
     return restored && !m_former.contains(0);
+}
+
+void VelFormerServices::HandOver(COsThread& child) const
+{
+    for (const auto& [user, former] : m_former) {
+        std::string text = former.group;
+        for (const std::string& variable : former.variables)
+            text += kServiceSeparator + variable;
+        child.SpawnSetEnv((kServiceHandedOver + std::to_string(user)).c_str(), text.c_str());
+    }
+}
+
+void VelFormerServices::TakeOver()
+{
+    for (const std::string& entry : OsCfgCopyEnvironment()) {
+        if (!entry.starts_with(kServiceHandedOver))
+            continue;
+        std::istringstream texts(entry.substr(strlen(kServiceHandedOver)));
+        uid_t user = 0;
+        Former former;
+        texts >> user;
+        texts.ignore();  // the equals sign
+        std::getline(texts, former.group, kServiceSeparator);
+        for (std::string variable; std::getline(texts, variable, kServiceSeparator);)
+            former.variables.push_back(variable);
+        m_former.try_emplace(user, former);
+    }
+    OsCfgEnvRemove(kServiceHandedOver);  // what we start is one user's, and no business of another
 }

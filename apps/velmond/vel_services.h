@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+class COsThread;
+
 // Whether such a command line asks for the service.
 bool VelIsService(const std::vector<std::string>& arguments);
 
@@ -22,6 +24,10 @@ public:
     void Note();  // before each stop: meanwhile an application may have started one
     // False when the administrator gets one, too: he had it, or nobody did.
     bool Restore();
+
+    // An update stops them in one process and starts them in its child, both of root's.
+    void HandOver(COsThread& child) const;
+    void TakeOver();
 
 private:
     struct Former {

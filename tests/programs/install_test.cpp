@@ -223,14 +223,17 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 TEST_F(Installer, PausesTheServiceUntilAFileIsDeleted)
 {
     ASSERT_EQ(Setup("-oi"), 0);
-    const Running service = StartService();
+    const Running service = Start(kUser, {"DISPLAY=:7", kService, "-d"});
+    ASSERT_TRUE(ComesOnline());
     Write("/tmp/updating", "");
     EXPECT_EQ(Setup("-uxrw -f /tmp/updating | cat"), 0) << "who reads its output doesn't wait either";
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_TRUE(WaitForLog("wait for file to be deleted: <300> </tmp/updating>"));
     EXPECT_FALSE(fs::exists(kOnline));
     fs::remove("/tmp/updating");
-    EXPECT_TRUE(ComesOnline());
+    ASSERT_TRUE(ComesOnline());
+    const std::string variables = '\0' + Read("/proc/" + std::to_string(Find(kService).front()) + "/environ");
+    EXPECT_THAT(variables, testing::AllOf(HasSubstr(std::string("\0DISPLAY=:7", 12)), Not(HasSubstr("ZOR_FORMER"))));
 
     EXPECT_EQ(Setup("-wf 1 -uw -f /tmp"), 254);
 }
