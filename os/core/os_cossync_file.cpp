@@ -322,7 +322,7 @@ EOSSTS COsSyncImpl::Register(EOSSYNCMODE mode, bool reportmissing)
     return OS_STS_SUCCESS;
 }
 
-// Makes the calling thread a user of our flag. The caller holds the record's mutex.
+// Makes the process a user of our flag, or the calling thread when it is a mutex. The caller holds the record's mutex.
 bool COsSyncImpl::Enter(EOSSYNCMODE mode)
 {
     OsSyncPublic& record = m_record->ossyncpublic;
@@ -333,8 +333,11 @@ bool COsSyncImpl::Enter(EOSSYNCMODE mode)
         OsLogError("sync>>> no room for a new object...<%s>", m_name.c_str());
         return false;
     }
-    record.aossyncobject[user] = {mode, COsThread::GetProcessId(), COsThread::GetThreadId(),
-                                  reinterpret_cast<uintptr_t>(this), static_cast<uint64_t>(m_flag)};
+    const uint64_t process = COsThread::GetProcessId();
+    const uint64_t address = reinterpret_cast<uintptr_t>(this);
+    record.aossyncobject[user] = {mode, process, m_type == OS_SYNCTYPE_EVENT ? process : COsThread::GetThreadId(),
+                                  m_struct == OS_SYNCSTRUCT_UNNAMED ? address : OsSyncToken(process, address),
+                                  static_cast<uint64_t>(m_flag)};
     ++record.aossyncflag[m_flag].u64ReferenceCount;
     m_object = user;
     return true;
@@ -343,10 +346,11 @@ bool COsSyncImpl::Enter(EOSSYNCMODE mode)
 bool COsSyncImpl::IsEntered() const
 {
     const OsSyncObject& user = m_record->ossyncpublic.aossyncobject[m_object];
-    return user.u64Pid == COsThread::GetProcessId() && user.u64Object == reinterpret_cast<uintptr_t>(this);
+    return user.u64Pid == COsThread::GetProcessId() &&
+           (user.u64Object & kSyncTokenAddress) == reinterpret_cast<uintptr_t>(this);
 }
 
-// An entry lives as long as its thread. When the one that opened the object is gone, the one that waits or holds the mutex
+// A mutex's entry lives as long as its thread. When the one that opened the object is gone, the one that holds the mutex
 // takes its place.
 void COsSyncImpl::Adopt()
 {
@@ -354,7 +358,7 @@ void COsSyncImpl::Adopt()
         return;
     OsSyncObject& user = m_record->ossyncpublic.aossyncobject[m_object];
     const uint64_t thread = COsThread::GetThreadId();
-    if (user.u64Tid != thread && m_struct != OS_SYNCSTRUCT_UNNAMED && !OsSyncIsAlive(user.u64Pid, user.u64Tid))
+    if (user.u64Tid != thread && !OsSyncIsAlive(user.u64Pid, user.u64Tid, user.u64Object))
         user.u64Tid = thread;
 }
 
@@ -420,7 +424,7 @@ static void SyncRemoveIfAbandoned(const char* path)
     OsSyncPublic record{};
     if (pread(file.Get(), &record, sizeof record, 0) < 0)
         return;
-    const auto lives = [](const OsSyncObject& user) { return user.u64Pid && OsSyncIsAlive(user.u64Pid, 0); };
+    const auto lives = [](const OsSyncObject& user) { return user.u64Pid && OsSyncIsAlive(user.u64Pid, 0, user.u64Object); };
     if (std::ranges::none_of(record.aossyncobject, lives) && SyncIsSameFile(file.Get(), path))
         OsPathUnlink(path);
 }

@@ -1,7 +1,8 @@
 #define OS_UNIT "os_cossync"
-// Signals, claims and the waiting for them. One condition variable serves the whole record: every signal wakes every
-// waiter, and the first one that finds its event signalled takes it.
+// Signals, claims and the waiting for them. Every signal wakes every waiter of the whole record, and the first one that
+// finds its event signalled takes it.
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -22,9 +23,8 @@ static timespec SyncNow()
     return now;
 }
 
-static timespec SyncDeadline(unsigned int ms)
+static timespec SyncDeadline(timespec deadline, unsigned int ms)
 {
-    timespec deadline = SyncNow();
     if (ms == COsSync::kForever) {
         deadline.tv_sec += 365 * 24 * 60 * 60;
         return deadline;
@@ -44,6 +44,19 @@ static bool SyncIsReached(const timespec& deadline)
     return now.tv_sec != deadline.tv_sec ? now.tv_sec > deadline.tv_sec : now.tv_nsec >= deadline.tv_nsec;
 }
 
+// When a wait in a file's record looks at the flags by itself. An outside library's signals don't end its sleep: then it
+// looks often, and hears of them a sixteenth later than it could. Otherwise only a signaller who was killed has woken
+// nobody.
+static timespec SyncNextLook(const timespec& begin, const timespec& end, bool hasoutsider)
+{
+    constexpr long long kSecond = 1'000'000'000, kOften = 1'000'000, kSeldom = 50'000'000;
+    const auto nanoseconds = [](const timespec& time) { return time.tv_sec * kSecond + time.tv_nsec; };
+    const long long now = nanoseconds(SyncNow());
+    const long long pause = hasoutsider ? std::clamp((now - nanoseconds(begin)) / 16, kOften, kSeldom) : kSecond / 2;
+    const long long look = std::min(now + pause, nanoseconds(end));
+    return {look / kSecond, look % kSecond};
+}
+
 static EOSSTS SyncUndefined()
 {
     OsLogDebug("sync>>> undefined aeosynctype (can happen on shutdown)...");
@@ -57,15 +70,14 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
         OsLogSerious("sync>>> must create/open first...");
         return OS_STS_FAIL;
     }
-    const timespec deadline = SyncDeadline(ms);
+    const timespec begin = SyncNow();
+    const timespec deadline = SyncDeadline(begin, ms);
     OsSyncRecordLock lock(*record);
     if (!lock) {
         OsLogError("sync>>> Lock failed...");
         return OS_STS_FAIL;
     }
 
-    if (m_type == OS_SYNCTYPE_EVENT)
-        Adopt();
     const int own = OwnFlag();
     EOSSTS result = own < 0 ? SyncUndefined() : Take(own, name, namesize);
     // Another member may have been signalled before this wait: no further broadcast would tell of it.
@@ -74,30 +86,29 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
 
     timespec sliceend = {SyncNow().tv_sec + 1, 0};
     while (result == kSyncWaitOn) {
-        const bool polls = MustPoll();
-        const int error = lock.Wait(polls ? sliceend : deadline);
+        const timespec end = MustPoll() ? sliceend : deadline;
+        const int error =
+            lock.Wait(m_struct == OS_SYNCSTRUCT_UNNAMED ? end : SyncNextLook(begin, end, OsSyncHasOutsider(*record)));
         if (!m_record) {
             OsLogDebug("sync>>> NULL m_possyncgroup - it appears that the thread is dead...");
             return OS_STS_FAIL;
         }
-        if (error == 0) {
-            result = TakeSignalled(name, namesize);
-            continue;
-        }
-        if (error != ETIMEDOUT) {
+        if (error != 0 && error != ETIMEDOUT) {
             OsLogSerious("sync>>> unexpected status, assuming the thread is dead...%d", error);
             return OS_STS_FAIL;
         }
-        // A signal may have come between the end of the time and our turn at the lock: its broadcast found no waiter.
-        if ((result = TakeSignalled(name, namesize)) != kSyncWaitOn)
-            break;
+        // Also after the end of the time: a signal may have come before our turn at the lock.
+        result = TakeSignalled(name, namesize);
+        if (result != kSyncWaitOn || !SyncIsReached(end))
+            continue;
         if (SyncIsReached(deadline))
             return OS_STS_TIMEOUT;
 
         // The end of a slice: is the other side still there, and has a dead one left us a mutex?
         sliceend = {SyncNow().tv_sec + 1, 0};
-        if (const unsigned long watched = m_watched; watched && !OsSyncIsAlive(watched, 0)) {
-            OsLogDebug("sync>>> our process died...%llu %ld", static_cast<unsigned long long>(watched), 0L);
+        const uint64_t watched = m_watched;
+        if (const uint64_t pid = watched & kSyncTokenAddress; pid && !OsSyncIsAlive(pid, 0, watched)) {
+            OsLogDebug("sync>>> our process died...%llu %ld", static_cast<unsigned long long>(pid), 0L);
             return OS_STS_PROCESSEXITED;
         }
         OsSyncSweep(*record);
@@ -212,18 +223,16 @@ EOSSTS COsSyncImpl::Signal(bool set)
     const std::shared_ptr<OsSyncGroup> record = m_record;
     if (!record)
         return OS_STS_FAIL;
-    {
-        OsSyncRecordLock lock(*record);
-        if (!lock) {
-            OsLogError("sync>>> Lock failed...");
-            return OS_STS_FAIL;
-        }
-        const int own = OwnFlag();
-        if (own < 0)
-            return SyncUndefined();
-        record->ossyncpublic.aossyncflag[own].vi64Condition = set;
+    OsSyncRecordLock lock(*record);
+    if (!lock) {
+        OsLogError("sync>>> Lock failed...");
+        return OS_STS_FAIL;
     }
-    if (set && pthread_cond_broadcast(&record->ossyncprivate.pthreadcondt) != 0) {
+    const int own = OwnFlag();
+    if (own < 0)
+        return SyncUndefined();
+    record->ossyncpublic.aossyncflag[own].vi64Condition = set;
+    if (set && lock.Broadcast() != 0) {
         OsLogError("sync>>> pthread_cond_broadcast failed...");
         return OS_STS_FAIL;
     }
@@ -256,11 +265,11 @@ EOSSTS COsSyncImpl::Watch(unsigned long pid)
     m_watched = 0;
     if (pid == 0)
         return OS_STS_SUCCESS;
-    if (!OsSyncIsAlive(pid, 0)) {
+    if (!OsSyncIsAlive(pid, 0, /*token=*/0)) {
         OsLogError("sync>>> there is no process with that pid...%llu", ullpid);
         return OS_STS_FAIL;
     }
     OsLogDebug("sync>>> watching pid %llu %ld", ullpid, 0L);
-    m_watched = pid;
+    m_watched = OsSyncToken(pid, pid);
     return OS_STS_SUCCESS;
 }

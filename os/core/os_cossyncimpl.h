@@ -26,12 +26,13 @@ enum EOSSYNCSTRUCT : uint64_t {
     OS_SYNCSTRUCT_GROUP = 3,
 };
 
-// One registered user; stale once the thread that registered it has ended.
+// One registered user; stale once that thread of that process has ended. The user of an event stays as long as its process:
+// he has its number in the thread's place, too.
 struct OsSyncObject {
     uint64_t u64OsSyncMode;  // EOSSYNCMODE, 0 for a free entry
     uint64_t u64Pid;
     uint64_t u64Tid;
-    uint64_t u64Object;  // tells the objects of a process apart
+    uint64_t u64Object;  // tells the objects of a process apart, and our entries from an outside library's: OsSyncToken
     uint64_t u64FlagIndex;
 };
 
@@ -63,8 +64,13 @@ struct OsSyncPrivate {
     union {
         pthread_cond_t pthreadcondt;
         unsigned char aucCond[128];
+        uint32_t au32Cond[32];
     };
 };
+
+// Of au32Cond, behind the condition: where we sleep in a file's record. Odd when somebody may sleep there. Outside libraries
+// know only the condition and leave this alone.
+constexpr int kSyncSleepers = 31;
 
 // Other programs map the same file.
 struct OsSyncGroup {
@@ -75,10 +81,16 @@ static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(sizeof(OsSyncPublic) == 5072 && sizeof(OsSyncPrivate) == 256 && sizeof(OsSyncGroup) == 5328);
 static_assert(offsetof(OsSyncPublic, aossyncobject) == 16 && offsetof(OsSyncPublic, aossyncflag) == 656);
 
+// An outside library's token is an address, of which the upper 16 bits are 0. Ours has there when its process started, never
+// 0, so that a later process with the same number doesn't pass for it.
+constexpr uint64_t kSyncTokenAddress = (uint64_t{1} << 48) - 1;
+uint64_t OsSyncToken(uint64_t pid, uint64_t address);
+
 // The record's tables. The caller holds the record's mutex, except for OsSyncIsUsed.
-bool OsSyncIsAlive(uint64_t pid, uint64_t tid);  // tid 0: only the process counts
-bool OsSyncIsUsed(const OsSyncGroup& group);     // by a thread that lives
-void OsSyncSweep(OsSyncGroup& group);            // forgets dead users, the mutexes they held and the flags they left
+bool OsSyncIsAlive(uint64_t pid, uint64_t tid, uint64_t token);  // tid 0: only the process counts
+bool OsSyncIsUsed(const OsSyncGroup& group);                     // by a thread that lives
+bool OsSyncHasOutsider(const OsSyncGroup& group);                // or still waits for the other side, which may be one
+void OsSyncSweep(OsSyncGroup& group);  // forgets dead users, the mutexes they held and the flags they left
 void OsSyncInitialize(OsSyncGroup& group, bool shared);
 
 // Holds a record's mutex. When its former owner was killed, the record is put in order first.
@@ -90,13 +102,15 @@ public:
     OsSyncRecordLock& operator=(const OsSyncRecordLock&) = delete;
 
     explicit operator bool() const { return m_group != nullptr; }
-    int Wait(const timespec& until);  // for a broadcast: 0, ETIMEDOUT or another error
+    // For a broadcast of ours: 0, also for no reason, ETIMEDOUT or another error.
+    int Wait(const timespec& until);
+    int Broadcast();  // unlocks, too
     void Unlock();
 
 private:
-    int Recover(int error);
+    int Lock(OsSyncGroup& group);
 
-    OsSyncGroup* m_group;
+    OsSyncGroup* m_group = nullptr;
 };
 
 // What a create does when the name has a file already.
@@ -134,7 +148,7 @@ private:
     void Forget();
 
     // Under the record's mutex
-    bool IsEntered() const;  // a sweep takes our entry when the thread that made it has ended
+    bool IsEntered() const;  // a sweep takes a mutex's entry when the thread that made it has ended
     void Adopt();
     int OwnFlag() const;  // -1 when nobody was left on it, and a sweep has taken it
     EOSSTS Take(int flag, char* name, size_t namesize);
@@ -148,8 +162,8 @@ private:
     EOSSYNCTYPE m_type = OS_SYNCTYPE_UNDEFINED;
     std::string m_name;
     std::string m_groupname;
-    std::atomic<unsigned long> m_watched{0};  // a wait ends when this process does
-    bool m_created = false;                   // the record's file is ours to delete
+    std::atomic<uint64_t> m_watched{0};  // a wait ends when this process does: its token, with its number as the address
+    bool m_created = false;              // the record's file is ours to delete
     std::string m_path;
     std::string m_link;  // of a group's member
     OsDescriptor m_file;

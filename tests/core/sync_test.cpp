@@ -3,9 +3,11 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -18,6 +20,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_cosringbuffer.h"
 #include "os/core/os_cossyncimpl.h"
+#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
@@ -36,14 +39,64 @@ static std::string SyncCommonFile(const std::string& name)
     return std::string(g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOTCOMMONDIRECTORY)) + "/" + name;
 }
 
+// A record as an outside library has it: it knows the tables, the mutex and the condition.
+class SyncOutsider {
+public:
+    explicit SyncOutsider(const std::string& file)
+    {
+        const OsDescriptor descriptor(open(SyncCommonFile(file).c_str(), O_RDWR | O_CLOEXEC));
+        m_view = mmap(nullptr, sizeof(OsSyncGroup), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor.Get(), 0);
+        EXPECT_NE(m_view, MAP_FAILED);
+    }
+    ~SyncOutsider() { munmap(m_view, sizeof(OsSyncGroup)); }
+    SyncOutsider(const SyncOutsider&) = delete;
+    SyncOutsider& operator=(const SyncOutsider&) = delete;
+
+    OsSyncPublic& Tables() { return static_cast<OsSyncGroup*>(m_view)->ossyncpublic; }
+    void Lock() { pthread_mutex_lock(&Private().pthreadmutext); }
+    void Unlock() { pthread_mutex_unlock(&Private().pthreadmutext); }
+
+    void Enter()
+    {
+        Lock();
+        Tables().aossyncobject[kSyncObjects - 1] = {OS_SYNCMODE_OPEN, static_cast<uint64_t>(getpid()),
+                                                    static_cast<uint64_t>(getpid()), reinterpret_cast<uintptr_t>(this), 0};
+        Unlock();
+    }
+    void Signal()
+    {
+        Lock();
+        Tables().aossyncflag[0].vi64Condition = 1;
+        Unlock();
+        pthread_cond_broadcast(&Private().pthreadcondt);
+    }
+    void Wait()
+    {
+        Lock();
+        while (!Tables().aossyncflag[0].vi64Condition)
+            pthread_cond_wait(&Private().pthreadcondt, &Private().pthreadmutext);
+        Tables().aossyncflag[0].vi64Condition = 0;
+        Unlock();
+    }
+
+private:
+    OsSyncPrivate& Private() { return static_cast<OsSyncGroup*>(m_view)->ossyncprivate; }
+
+    void* m_view;
+};
+
 // Dies as a process does that is killed at the worst moment.
 static void SyncDieWithRecordLocked(const std::string& file)
 {
-    const OsDescriptor descriptor(open(file.c_str(), O_RDWR | O_CLOEXEC));
-    void* const view = mmap(nullptr, sizeof(OsSyncGroup), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor.Get(), 0);
-    ASSERT_NE(view, MAP_FAILED);
-    pthread_mutex_lock(&static_cast<OsSyncGroup*>(view)->ossyncprivate.pthreadmutext);
+    SyncOutsider record(file);
+    record.Lock();
     raise(SIGKILL);
+}
+
+static bool SyncSleeps(const OsTestProcess& process)
+{
+    const std::string call = "/proc/" + std::to_string(process.Pid()) + "/syscall";
+    return OsTestInstallation::Read(call).starts_with(std::to_string(SYS_futex) + " ");
 }
 
 TEST(Sync, SpinGuardExcludesThreads)
@@ -211,9 +264,7 @@ TEST(Sync, ObjectOutlivesTheThreadThatOpenedIt)
         EXPECT_EQ(event.EventCreate("e", nullptr, true, true), OS_STS_SUCCESS);
         EXPECT_EQ(mutex.MutexCreate("m", nullptr, true), OS_STS_SUCCESS);
     }).join();
-    event.EventIncludeProcessId(static_cast<unsigned long>(getpid()));
-    EXPECT_EQ(event.EventWait(1), OS_STS_TIMEOUT);
-    EXPECT_EQ(other.EventOpen("e", true), OS_STS_SUCCESS);
+    EXPECT_EQ(other.EventOpen("e", true), OS_STS_SUCCESS) << "an event lives as long as its process";
     other.EventSet();
     EXPECT_EQ(event.EventWait(0), OS_STS_SUCCESS);
     other.EventClose();
@@ -271,6 +322,169 @@ TEST(Sync, MutexExcludesProcessesAndOutlivesItsOwner)
     EXPECT_EQ(second.MutexClaim(0), OS_STS_SUCCESS);
 }
 
+// An application's helpers wait for an event; one is killed in its sleep, another one suspended.
+TEST(Sync, NoSignalWaitsForAWaiter)
+{
+    const OsTestInstallation installation;
+    const auto help = [] {
+        const OsTestServices services(0);
+        COsSync job, done;
+        EXPECT_EQ(job.EventOpen("job", true), OS_STS_SUCCESS);
+        EXPECT_EQ(done.EventOpen("done", true), OS_STS_SUCCESS);
+        while (job.EventWait(COsSync::kForever) == OS_STS_SUCCESS)
+            done.EventSet();
+    };
+    OsTestProcess killed(help), suspended(help), helper(help);
+    const OsTestServices services;
+    COsSync job, done;
+    ASSERT_EQ(job.EventCreate("job", nullptr, true, true), OS_STS_SUCCESS);
+    ASSERT_EQ(done.EventCreate("done", nullptr, true, true), OS_STS_SUCCESS);
+    for (OsTestProcess* const process : {&killed, &suspended, &helper}) {
+        process->Go();
+        job.EventSet();
+        ASSERT_EQ(done.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
+        ASSERT_TRUE(OsTestWaitUntil([&] { return SyncSleeps(*process); }));
+    }
+    kill(killed.Pid(), SIGKILL);
+    killed.Wait();
+    kill(suspended.Pid(), SIGSTOP);
+    for (int round = 0; round < 100; ++round) {
+        job.EventSet();
+        ASSERT_EQ(done.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
+    }
+    kill(suspended.Pid(), SIGCONT);
+}
+
+// Two processes wait for the record of an event; its unlock wakes the first, which has been suspended meanwhile.
+TEST(Sync, NobodySleepsBesideAFreeRecord)
+{
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "locks in a simpler way there";
+#endif
+    const OsTestInstallation installation;
+    const auto signal = [] {
+        const OsTestServices services(0);
+        COsSync job;
+        EXPECT_EQ(job.EventOpen("job", true), OS_STS_SUCCESS);
+        raise(SIGSTOP);
+        job.EventSet();
+    };
+    OsTestProcess suspended(signal), second(signal);
+    const OsTestServices services;
+    COsSync job;
+    ASSERT_EQ(job.EventCreate("job", nullptr, true, true), OS_STS_SUCCESS);
+    for (OsTestProcess* const process : {&suspended, &second}) {
+        process->Go();
+        waitpid(process->Pid(), nullptr, WUNTRACED);
+    }
+    SyncOutsider record("event_job");
+    record.Lock();
+    for (const OsTestProcess* const process : {&suspended, &second}) {
+        kill(process->Pid(), SIGCONT);
+        ASSERT_TRUE(OsTestWaitUntil([&] { return SyncSleeps(*process); }));
+    }
+    kill(suspended.Pid(), SIGSTOP);
+    record.Unlock();
+    EXPECT_EQ(job.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
+}
+
+TEST(Sync, MutexIsFreeSoonWhoeverIsKilled)
+{
+    const OsTestInstallation installation;
+    const auto claim = [] {
+        const OsTestServices services(0);
+        COsSync mutex;
+        EXPECT_EQ(mutex.MutexOpen("m", true), OS_STS_SUCCESS);
+        for (;;)
+            const OsSyncMutexGuard one(mutex, "m", kTestPatienceMs);
+    };
+    std::vector<std::unique_ptr<OsTestProcess>> claimers;
+    for (int number = 0; number < 10; ++number)
+        claimers.push_back(std::make_unique<OsTestProcess>(claim));
+    const OsTestServices services;
+    COsSync mutex;
+    ASSERT_EQ(mutex.MutexCreate("m", nullptr, true), OS_STS_SUCCESS);
+    for (const auto& claimer : claimers)
+        claimer->Go();
+    std::mt19937 random(1);
+    while (!claimers.empty()) {
+        ASSERT_EQ(mutex.MutexClaim(kTestPatienceMs), OS_STS_SUCCESS) << claimers.size();
+        mutex.MutexRelease("m");
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
+        kill(claimers.back()->Pid(), SIGKILL);
+        claimers.pop_back();
+    }
+}
+
+// It sleeps in the condition and signals nothing else; its answers come a little later than it gives them.
+TEST(Sync, AgreesWithAnOutsideLibrary)
+{
+    constexpr int kRounds = 50;
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsSync question, answer;
+    ASSERT_EQ(question.EventCreate("question", nullptr, true, true), OS_STS_SUCCESS);
+    ASSERT_EQ(answer.EventCreate("answer", nullptr, true, true), OS_STS_SUCCESS);
+    std::thread outside([] {
+        SyncOutsider questions("event_question"), answers("event_answer");
+        questions.Enter();
+        answers.Enter();
+        for (int round = 0; round < kRounds; ++round) {
+            questions.Wait();
+            answers.Signal();
+        }
+    });
+    std::vector<double> times;
+    for (int round = 0; round < kRounds; ++round) {
+        const Clock::time_point begin = Clock::now();
+        question.EventSet();
+        ASSERT_EQ(answer.EventWait(kTestPatienceMs), OS_STS_SUCCESS);
+        times.push_back(SyncSecondsSince(begin));
+    }
+    outside.join();
+    std::ranges::nth_element(times, times.begin() + kRounds / 2);
+    EXPECT_LT(times[kRounds / 2], 0.1);
+}
+
+// After a restart the numbers of processes begin anew.
+TEST(Sync, FormerProcessOfTheSameNumberIsGone)
+{
+    constexpr uint64_t kOtherStart = uint64_t{1} << 48;
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsSync event, holder, next, later;
+    ASSERT_EQ(event.EventCreate("e", nullptr, true, true), OS_STS_SUCCESS);
+    SyncOutsider("event_e").Tables().aossyncobject[0].u64Object += kOtherStart;
+    EXPECT_EQ(later.EventOpen("e", true), OS_STS_FAIL);
+
+    ASSERT_EQ(next.MutexCreate("m", nullptr, true), OS_STS_SUCCESS);
+    ASSERT_EQ(holder.MutexOpen("m", true), OS_STS_SUCCESS);
+    ASSERT_EQ(holder.MutexClaim(0), OS_STS_SUCCESS);
+    SyncOutsider("mutex_m").Tables().aossyncobject[1].u64Object += kOtherStart;
+    EXPECT_EQ(next.MutexClaim(0), OS_STS_SUCCESS);
+}
+
+TEST(Sync, SleepInANamedEventCanBeCancelled)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    COsSync event;
+    ASSERT_EQ(event.EventCreate("e", nullptr, true, true), OS_STS_SUCCESS);
+    COsThread thread;
+    ASSERT_EQ(thread.Start(
+                  "sleeper",
+                  [](void* self) -> void* {
+                      static_cast<COsSync*>(static_cast<COsThread*>(self)->GetArg())->EventWait(COsSync::kForever);
+                      return nullptr;
+                  },
+                  &event),
+              OS_STS_SUCCESS);
+    thread.Stop(false, 10);
+    EXPECT_EQ(thread.GetState(), OS_THREADSTATE_STOPPED);
+    event.EventSet();
+    EXPECT_EQ(event.EventWait(0), OS_STS_SUCCESS);
+}
+
 // One process streams through a ring buffer with events beside it, and is killed while it holds the events' record.
 TEST(Sync, StreamSurvivesTheDeathOfItsWriter)
 {
@@ -301,7 +515,7 @@ TEST(Sync, StreamSurvivesTheDeathOfItsWriter)
                     ASSERT_EQ(status, OS_STS_BUSY);
             }
         }
-        SyncDieWithRecordLocked(SyncCommonFile("event_data"));
+        SyncDieWithRecordLocked("event_data");
     });
 
     const OsTestServices services(0);
