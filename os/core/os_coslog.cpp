@@ -162,7 +162,11 @@ void COsLogImpl::StartCollector(const std::string& path)
 {
     if (m_collector || path.empty())
         return;
-    const bool spawned = strcasecmp(COsCfg::SysConstGetValue("LogCollector", "disabled"), "enabled") == 0;
+    const char* const wanted = COsCfg::SysConstGetValue("LogCollector", "disabled");
+    const bool spawned = strcasecmp(wanted, "enabled") == 0;
+    // Any user can pose as the central one, so only an administrator decides that it is looked for.
+    if (!spawned && strcasecmp(wanted, "central") != 0)
+        return;
     m_collector =
         std::make_unique<COsLogCollector>(spawned ? LOGCOLLECTORMODE_CLIENT : LOGCOLLECTORMODE_CENTRALCLIENT, path.c_str());
     if (m_collector->Start(path.c_str(), true) != OS_STS_SUCCESS)

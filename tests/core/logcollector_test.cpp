@@ -84,6 +84,17 @@ TEST(LogCollectorTest, ServesAnApplicationAndEndsWithIt)
     EXPECT_TRUE(Soon([&] { return waitpid(static_cast<pid_t>(collector), &status, WNOHANG) != 0; }));
 }
 
+// Anybody can write the file that leads to a central one. Who looks for the collector deletes a file that nobody holds.
+TEST(LogCollectorTest, IsLookedForOnlyWhereItIsWanted)
+{
+    const OsTestInstallation installation;
+    const std::string file = installation.Var("/common/logcollector.txt");
+    OsTestInstallation::Write(file, " <log><ip>127.0.0.1</ip><port>1</port><log>");
+    OsServicesStart(nullptr, 0);
+    OsServicesStop();
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
+
 // One collector for all processes, which find it through a locked file.
 TEST(LogCollectorTest, ServesAllProcessesAndObeysCommands)
 {
