@@ -21,6 +21,7 @@ namespace {
 constexpr size_t kMonitorFilterText = 255;
 constexpr size_t kMonitorFilters = 32;
 constexpr int kMonitorStopMs = 5000;
+constexpr int kMonitorLookMs = 2000;
 
 // What the system tells of an entry, in the order in which a record's bits are reported.
 constexpr struct {
@@ -102,7 +103,7 @@ EOSSTS OsFileMonitor::Start()
     m_wakewrite.Reset(ends[1]);
     // Watched from here on: what changes while the owner takes its first look is reported afterwards.
     m_watch.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    if (!Watch()) {
+    if (m_watch ? !Watch() : errno != EMFILE || !LookInstead("instances")) {
         OsLogError("monitor>>> watch failed...<%s>", m_path.c_str());
         return OS_STS_FAIL;
     }
@@ -168,7 +169,7 @@ void OsFileMonitor::Run()
     const char* failure = nullptr;
     while (!failure) {
         pollfd waits[] = {{m_wakeread.Get(), POLLIN, 0}, {m_watch.Get(), POLLIN, 0}};
-        const int ready = poll(waits, std::size(waits), -1);
+        const int ready = poll(waits, std::size(waits), m_watch ? -1 : kMonitorLookMs);
         if (m_stopped || (ready > 0 && waits[0].revents)) {
             OsLogDebug("monitor>>> end...<%s>", m_path.c_str());
             return;
@@ -177,6 +178,8 @@ void OsFileMonitor::Run()
             failure = "poll";
         else if (ready > 0)
             failure = HandleChanges();
+        else if (ready == 0)
+            failure = Look();
     }
     if (m_stopped)
         return;
@@ -188,7 +191,10 @@ void OsFileMonitor::Run()
 
 bool OsFileMonitor::Watch()
 {
-    return OsPathEnd(m_path.c_str()) && inotify_add_watch(m_watch.Get(), m_path.c_str(), kMonitorWatched) >= 0;
+    if (!OsPathEnd(m_path.c_str()))
+        return false;
+    return inotify_add_watch(m_watch.Get(), m_path.c_str(), kMonitorWatched) >= 0 ||
+           (errno == ENOSPC && LookInstead("watches"));
 }
 
 // Reports what has happened; a text when the watch can't go on.

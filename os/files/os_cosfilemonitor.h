@@ -2,6 +2,7 @@
 // The watch of one file or one folder, on a thread of its own.
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -38,11 +39,22 @@ private:
         uint16_t checksum;
         bool seen;
     };
+    struct Sight {
+        ino_t inode;
+        off_t size;
+        time_t seconds;  // of its last change
+        long nanoseconds;
+
+        bool operator==(const Sight&) const = default;
+    };
 
     static void* ThreadProc(void* thread);
     void Run();
     bool Watch();
     const char* HandleChanges();
+    bool LookInstead(const char* limit);  // from now on; the limit is what the administrator should raise
+    const char* Look();                   // for HandleChanges
+    bool See();
     void Report(uint32_t kind, const char* name);
     bool IsWanted(const char* name, bool ignorecase) const;
     template <class Function>
@@ -57,7 +69,8 @@ private:
     const uint32_t m_events;
     std::vector<std::string> m_filters;  // empty for a file
 
-    OsDescriptor m_watch;
+    OsDescriptor m_watch;                 // none when the system has none left
+    std::map<std::string, Sight> m_seen;  // then, by name
     OsDescriptor m_wakeread;
     OsDescriptor m_wakewrite;
     std::unique_ptr<COsThread> m_thread;

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -6,7 +8,9 @@
 #include <condition_variable>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -124,6 +128,62 @@ TEST_F(OsFileMonitorTest, FolderByFilter)
     for (int tries = 0; tries < 2000 && start() != OS_STS_SUCCESS; ++tries)
         COsTime::Sleep(1, "test", __LINE__);
     m_monitor.MonitorStop();
+}
+
+// A user of his own within this process, whose other programs have used up what the system grants him.
+class NoWatchesLeft {
+protected:
+    NoWatchesLeft()
+    {
+        const std::string ourselves[] = {"0 " + std::to_string(geteuid()) + " 1", "0 " + std::to_string(getegid()) + " 1"};
+        m_made = unshare(CLONE_NEWUSER) == 0;
+        if (!m_made)
+            return;
+        std::ofstream("/proc/self/uid_map") << ourselves[0];
+        std::ofstream("/proc/self/setgroups") << "deny";
+        std::ofstream("/proc/self/gid_map") << ourselves[1];
+    }
+    static void Limit(const std::string& what, int count) { std::ofstream("/proc/sys/user/max_inotify_" + what) << count; }
+
+    bool m_made;
+};
+
+class OsFileMonitorWithoutWatch : NoWatchesLeft, public OsFileMonitorTest {
+protected:
+    void SetUp() override
+    {
+        if (!m_made)
+            GTEST_SKIP() << "needs a user of its own";
+    }
+    using NoWatchesLeft::Limit;
+};
+
+TEST_F(OsFileMonitorWithoutWatch, LooksItself)
+{
+    Limit("instances", 0);
+    for (const char* const name : {"kept.list", "changed.list", "moved.list", "gone.list"})
+        Write(name, "1");
+    ASSERT_EQ(m_monitor.MonitorStart("test", m_folder.c_str(), "*.list", Report, &m_reports, 0xff), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_installation.IsLogged("raise fs.inotify.max_user_instances..."));
+    Write("changed.list", "22");
+    Write("new.list", "1");
+    Write("ignored", "1");
+    fs::remove(Path("gone.list"));
+    fs::rename(Path("moved.list"), Path("there.list"));
+    EXPECT_TRUE(m_reports.WaitFor("8 there.list"));
+    m_monitor.MonitorStop();
+    EXPECT_EQ(std::set(m_reports.all.begin(), m_reports.all.end()),
+              (std::set<std::string>{"1 ", "2 new.list", "2 there.list", "4 gone.list", "4 moved.list", "8 changed.list",
+                                     "8 new.list", "8 there.list"}));
+
+    Limit("instances", 10);
+    Limit("watches", 0);
+    ASSERT_EQ(m_monitor.MonitorStart("test", Path("kept.list").c_str(), Report, &m_reports, 0xff), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_installation.IsLogged("raise fs.inotify.max_user_watches..."));
+    Write("kept.list", "22");
+    EXPECT_TRUE(m_reports.WaitFor("8 "));
+    fs::remove(Path("kept.list"));
+    EXPECT_TRUE(m_reports.WaitFor("end"));
 }
 
 TEST_F(OsFileMonitorTest, SnapshotsTellWhatChanged)
