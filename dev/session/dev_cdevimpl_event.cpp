@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 #include <string>
 #include <vector>
 
@@ -15,6 +14,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_table.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -26,22 +26,22 @@ struct EventWords {
     const char* name;
     const char* word;
 };
-static constexpr EventWords kEventWords[] = {
-    {"DEV_EVENT_UNDEFINED", nullptr},
-    {"DEV_EVENT_DEVICEBUTTON", "devicebutton"},
-    {"DEV_EVENT_DEVICEOFFLINE", "deviceoffline"},
-    {"DEV_EVENT_DEVICEONLINE", "deviceonline"},
-    {"DEV_EVENT_IMAGEAVAILABLE", "imageavailable"},
-    {"DEV_EVENT_LAMPSWARMING", "lampswarming"},
-    {"DEV_EVENT_MULTIFEED", "multifeed"},
-    {"DEV_EVENT_OPENCOMPLETE", "opencomplete"},
-    {"DEV_EVENT_PAPERJAM", "paperjam"},
-    {"DEV_EVENT_UIBUTTON", "uibutton"},
-    {"DEV_EVENT_IDMODIFIED", "idmodified"},
-    {"DEV_EVENT_PNPCHANGE", "pnpchange"},
-    {"DEV_EVENT_LAST", nullptr},
+static constexpr OsRow<EDEVEVENT, EventWords> kEventWords[] = {
+    {DEV_EVENT_UNDEFINED, {"DEV_EVENT_UNDEFINED", nullptr}},
+    {DEV_EVENT_DEVICEBUTTON, {"DEV_EVENT_DEVICEBUTTON", "devicebutton"}},
+    {DEV_EVENT_DEVICEOFFLINE, {"DEV_EVENT_DEVICEOFFLINE", "deviceoffline"}},
+    {DEV_EVENT_DEVICEONLINE, {"DEV_EVENT_DEVICEONLINE", "deviceonline"}},
+    {DEV_EVENT_IMAGEAVAILABLE, {"DEV_EVENT_IMAGEAVAILABLE", "imageavailable"}},
+    {DEV_EVENT_LAMPSWARMING, {"DEV_EVENT_LAMPSWARMING", "lampswarming"}},
+    {DEV_EVENT_MULTIFEED, {"DEV_EVENT_MULTIFEED", "multifeed"}},
+    {DEV_EVENT_OPENCOMPLETE, {"DEV_EVENT_OPENCOMPLETE", "opencomplete"}},
+    {DEV_EVENT_PAPERJAM, {"DEV_EVENT_PAPERJAM", "paperjam"}},
+    {DEV_EVENT_UIBUTTON, {"DEV_EVENT_UIBUTTON", "uibutton"}},
+    {DEV_EVENT_IDMODIFIED, {"DEV_EVENT_IDMODIFIED", "idmodified"}},
+    {DEV_EVENT_PNPCHANGE, {"DEV_EVENT_PNPCHANGE", "pnpchange"}},
+    {DEV_EVENT_LAST, {"DEV_EVENT_LAST", nullptr}},
 };
-static_assert(std::size(kEventWords) == DEV_EVENT_LAST + 1);
+static_assert(OsNamesAll(kEventWords, static_cast<EDEVEVENT>(DEV_EVENT_LAST + 1)));
 
 // ---- Raising ----
 
@@ -74,7 +74,7 @@ EOSSTS CDevImpl::SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWAR
         return OS_STS_SUCCESS;
 
     if (event >= 0 && event <= DEV_EVENT_LAST)
-        OsLogDebug("callback>>> SetDriverEvent(%s,%s)", kEventWords[event].name, text ? text : "null");
+        OsLogDebug("callback>>> SetDriverEvent(%s,%s)", kEventWords[event].value.name, text ? text : "null");
     else
         OsLogSerious("callback>>> SetDriverEvent(%d,%s)", event, text ? text : "null");
 
@@ -192,7 +192,7 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
         opencomplete |= slot.kind == DEV_EVENT_OPENCOMPLETE;
         const bool isdocument = slot.kind == DEV_EVENT_PNPCHANGE;
         task->StartCommand("eventitem", 2);
-        task->AddArgument("event", kEventWords[slot.kind].word);
+        task->AddArgument("event", kEventWords[slot.kind].value.word);
         task->AddArgument("folder", folder);
         task->AddArgument("value", isdocument ? "" : slot.text);
         if (isdocument && slot.text[0])
