@@ -168,9 +168,12 @@ void ReportSettings(int file, const COsCfgImpl& cfg)
     dprintf(file, "\r\n*** OS Library Items *************************************\r\n");
     dprintf(file, "\r\n[%sdsidentity]\r\n", s_szSectionPrefix);
     const OsCfgLookup* tag = s_oscfgtaglookup;
-    for (uint32_t number = 1; number <= 249; ++number) {
+    for (uint32_t number = 1; number < OS_CFGTAG_LAST; ++number) {
         const bool named = tag->szName && tag->i64Id == number;
-        ReportItem(file, named ? tag->szName : ReportNumberName(number).c_str(), cfg.Get(OS_CFGSECTION_DSIDENTITY, number));
+        // Between them are passwords, and what has a section of its own.
+        if (number <= OS_CFGTAG_PDFRASTERPFXFILE03 || number > OS_CFGTAG_N50)
+            ReportItem(file, named ? tag->szName : ReportNumberName(number).c_str(),
+                       cfg.Get(OS_CFGSECTION_DSIDENTITY, number));
         tag += named;
     }
 
