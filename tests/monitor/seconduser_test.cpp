@@ -176,7 +176,12 @@ TEST_P(SecondUser, ReadsNobodysEnvironment)
     std::string output;
     EXPECT_EQ(m_box.Run(GetParam(), {Box::kScanPages, Box::kDriver, "--out", "/tmp/scans"}, &output), 0) << output;
     EXPECT_EQ(service->Stop(SIGTERM), 0);
-    m_box.Run("mallory", {"sh", "-c", "ls -lR /var/pilvo | grep zoroscfg; grep -rl only-mine-4711 /var/pilvo /tmp"},
+    m_box.Run("mallory",
+              {"sh", "-c",
+               "ls -lR /var/pilvo | grep zoroscfg; "
+               // The checkout may lie there, and hold this line.
+               "find /var/pilvo /tmp -path '" SUITE_SOURCE_DIR "' -prune -o -path '" SUITE_BUILD_DIR
+               "' -prune -o -type f -exec grep -l only-mine-4711 {} +"},
               &output);
     EXPECT_THAT(output, testing::HasSubstr("zoroscfg"));
     EXPECT_THAT(output, testing::Not(testing::HasSubstr("\n/")));
