@@ -10,6 +10,7 @@ ROOT = Path(__file__).resolve().parents[2]
 DATA = ROOT / "db" / "data"
 
 BINS = ["SEARCH", "MACHINE", "BITONAL_FRONT", "BITONAL_REAR", "COLOR_FRONT", "COLOR_REAR"]
+BIN_SYMBOLS = {"M": "MACHINE", "BF": "BITONAL_FRONT", "CF": "COLOR_FRONT"}
 ACCESS = ["UNDEFINED", "DISABLED", "HIDDEN", "READONLY", "READWRITE", "DISABLEDRW", "HIDDENRW", "HIDDENRO", "ENABLED"]
 DEVICEDATA = {"NONE": 0x0, "SETTINGS": 0x4, "STAMP": 0x40}
 GROUPS = {
@@ -59,8 +60,11 @@ class Bin(NamedTuple):
 
 def read_table(name, folder=DATA):
     with open(folder / name, encoding="utf-8", newline="") as file:
-        return [{column: value or "" for column, value in row.items()}
-                for row in csv.DictReader(file, delimiter="\t", quoting=csv.QUOTE_NONE)]
+        rows = list(csv.DictReader(file, delimiter="\t", quoting=csv.QUOTE_NONE))
+    for number, row in enumerate(rows, start=2):
+        if None in row:
+            sys.exit(f"{name}, line {number}: too many columns")
+    return [{column: value or "" for column, value in row.items()} for row in rows]
 
 
 def read_columns(name, folder=DATA):
@@ -112,6 +116,9 @@ class Catalogue:
         for row in read_table("dbrecords.tsv"):
             if row["set"] != "product" and not everything:
                 continue
+            for column, known in (("symbol", self.by_symbol), ("device", DEVICEDATA), ("bin", BIN_SYMBOLS), ("access", ACCESS)):
+                if row[column] not in known:
+                    sys.exit(f"dbrecords.tsv: {row['symbol']} {row['bin']}: there is no {column} {row[column]!r}")
             capability = self.by_symbol[row["symbol"]]
             values, limits = [], {}
             if capability.kind == "enumeration":
@@ -124,7 +131,11 @@ class Catalogue:
 
     @cached_property
     def texts(self):
-        return {row["en_usa"]: row for row in read_table("texts.tsv")}
+        texts = {row["en_usa"]: row for row in read_table("texts.tsv")}
+        for text, row in texts.items():
+            if missing := [language for language in LABEL_LANGUAGES if not row[language].strip()]:
+                sys.exit(f"texts.tsv: {text!r} has no text in {', '.join(missing)}")
+        return texts
 
     def translate(self, text):
         """{language: text}. A part in braces is the same in every language, and parts between commas are texts of their

@@ -7,6 +7,7 @@ A scanner has only some of them, and often fewer values: `get` tells what holds 
 
 - **Level** `scanner`: once. `image`: once for each side's bitonal and colour image, chosen with `windowtag`. `window`: the same, and also for each further window of an image.
 - Lengths are in 1/1200 inch. The value in bold is the one to start with, unless the scanner or a profile has another.
+- `bw` can't be chosen as `imageformat`. Black and white is another image: `windowenabled` switches it on for the `windowtag` `frontbitonal_00`.
 - `devicetype` chooses whose log, meters, calibration and firmware the services of a scanner are about. With a flatbed accessory it starts as `flatbed`, whatever `papersource` says.
 
 This file is made from `db/data` by `tools/gen_modeldata.py --docs`; the build fails when it is out of date.
@@ -15,6 +16,7 @@ This file is made from `db/data` by `tools/gen_modeldata.py --docs`; the build f
 | --- | --- | --- | --- | --- |
 """
 KINDS = {"enumeration": "choice", "range": "number", "string": "text"}
+SHOWN = {"DB_ID_ECDO_ENUM_NONE": "(none)"}  # where the driver has another name for a value than the catalogue
 LEVELS = {"machine": "scanner", "camera": "image", "window": "window"}
 
 
@@ -28,8 +30,8 @@ def values_of(capability, bins):
         return ""
     offered = {number for one in bins for number in one.values}
     defaults = {one.default for one in bins}
-    return ", ".join(f"**`{value.keyword}`**" if defaults == {str(value.number)} else f"`{value.keyword}`"
-                     for value in capability.values if value.number in offered)
+    named = ((value.number, SHOWN.get(value.symbol, value.keyword)) for value in capability.values)
+    return ", ".join(f"**`{name}`**" if defaults == {str(number)} else f"`{name}`" for number, name in named if number in offered)
 
 
 def settings(catalogue):

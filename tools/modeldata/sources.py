@@ -1,9 +1,8 @@
 """The three sources of the capability database (.dez) and the compact forms that the driver reads (.brant).
 
 The driver's own compiler (DezEntry) makes the same forms from the sources; the build compares the two byte by byte."""
-from .catalogue import ACCESS, BINS, DEVICEDATA, GROUPS, LABEL_LANGUAGES
+from .catalogue import ACCESS, BIN_SYMBOLS, BINS, DEVICEDATA, GROUPS, LABEL_LANGUAGES
 
-BIN_SYMBOLS = {"M": "MACHINE", "BF": "BITONAL_FRONT", "CF": "COLOR_FRONT"}
 DATATYPES = {"enumeration": 1, "range": 1, "string": 2}
 ELEMENTS = {"enumeration": ("enum", "E"), "range": ("range", "R"), "string": ("string", "S")}
 
