@@ -5,6 +5,8 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <map>
 #include <thread>
 
@@ -105,6 +107,8 @@ void NetworkIdleRow()
 
 TEST(Transport, Network)
 {
+    if (const char* const preloaded = getenv("LD_PRELOAD"); preloaded && strstr(preloaded, "umockdev"))
+        GTEST_SKIP() << "measured before: the part on USB has begun this program anew";
     const OsTestInstallation installation;
     OsTestScanner scanner(installation, {.net = true});
     const TransportServices services(/*debug=*/0);
