@@ -20,7 +20,10 @@ inline size_t Threads()
 
 class Driver {
 public:
-    Driver() : m_library(dlopen(kDriver, RTLD_LAZY | RTLD_LOCAL)) { EXPECT_TRUE(m_library) << dlerror(); }
+    explicit Driver(const std::string& path = kDriver) : m_library(dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL))
+    {
+        EXPECT_TRUE(m_library) << dlerror();
+    }
     ~Driver() { dlclose(m_library); }
     Driver(const Driver&) = delete;
     Driver& operator=(const Driver&) = delete;

@@ -10,9 +10,12 @@
 #include <string>
 #include <thread>
 
-#include "tests/support/common/installation.h"
+#include "tests/application/application.h"
+#include "tests/support/common/process.h"
 
 namespace {
+
+constexpr uid_t kNobody = 65534;
 
 class Users : public testing::Test {
 protected:
@@ -84,11 +87,43 @@ TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
     }
 }
 
+TEST_F(Users, AnImportPassesOverWhatAnotherHasClosed)
+{
+    ASSERT_TRUE(Scan("root"));
+    const std::string profiles = m_installation.Var("/zor_pilvo/profiles");
+    const std::string package = m_installation.Var("/package");
+    ASSERT_EQ(
+        system(("python3 '" SUITE_SOURCE_DIR "/tests/profiles/package.py' pack " + package + " a.png picture ''").c_str()),
+        0);
+    chmod(package.c_str(), 0644);
+    const std::string closed = profiles + "/closed.profile";
+    OsTestInstallation::Write(closed, "<profile><header><id>Closed</id><readonly>true</readonly></header></profile>");
+    OsTestInstallation::Write(profiles + "/closed/a.png", "picture");
+    chmod(closed.c_str(), 0600);
+    chmod((profiles + "/closed").c_str(), 0700);
+    const std::string before = OsTestInstallation::Read(closed);
+
+    OsTestProcess other([&] {
+        ASSERT_EQ(setgid(kNobody) | setuid(kNobody), 0);
+        setenv("ZOR_USERNAME", "nobody", 1);
+        Driver driver(m_installation.Opt("/zor_pilvo/lib/driver.so"));
+        EXPECT_EQ(driver.Status("<interfaceopen></interfaceopen>"), "success");
+        EXPECT_EQ(driver.Status("<sessionbegin></sessionbegin>"), "success");
+        for (int round = 0; round < 3; ++round)
+            EXPECT_EQ(driver.Status("<import><id>profilelist</id><filename>" + package + "</filename></import>"), "success")
+                << round;
+        EXPECT_EQ(driver.Status("<interfaceclose></interfaceclose>"), "success");
+    });
+    other.Go();
+    EXPECT_EQ(other.Wait(), 0);
+    EXPECT_EQ(OsTestInstallation::Read(closed), before);
+    EXPECT_EQ(OsTestInstallation::Read(profiles + "/a.png"), "picture");
+}
+
 // Whoever may write into the data folder keeps exchanging a part of it for a link, while an administrator upgrades.
 TEST_F(Users, AnUpgradeOpensNoFolderBehindALink)
 {
     constexpr int kUpgrades = 10;
-    constexpr uid_t kNobody = 65534;
     const std::filesystem::path rootsown = m_installation.Opt("/private");
     const std::string empty = m_installation.Opt("/build");
     std::filesystem::create_directories(rootsown);
