@@ -1,9 +1,15 @@
 #define OS_UNIT "os_cosfile"
 
+#include <dirent.h>
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <map>
+#include <memory>
+#include <tuple>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costhread.h"
@@ -17,6 +23,11 @@
 namespace {
 
 constexpr size_t kWholeGrowth = 4096;  // of the text of a file below /proc, whose size nobody knows
+
+long long WholeNanoseconds(const timespec& time)
+{
+    return time.tv_sec * 1'000'000'000LL + time.tv_nsec;
+}
 
 // Failures that the caller expects are only worth a detail line.
 #define WHOLE_LOG_FAILURE(quiet, ...) \
@@ -189,24 +200,39 @@ EOSSTS OsReadSharedText(const char* path, char** text, bool quiet, size_t length
     return WholeRead(path, text, quiet, length, count, locktimeout, redirection, kOsSharedTextBytes);
 }
 
+OsFileStamp::OsFileStamp(const struct stat& status)
+    : m_device(status.st_dev), m_number(status.st_ino), m_changed(WholeNanoseconds(status.st_ctim))
+{
+    // The clock of the file system ticks every 10 ms at most, that of an old one once a second.
+    constexpr long long kTick = 20'000'000;
+    constexpr long long kOldTick = 2'000'000'000;
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    m_settled = std::abs(WholeNanoseconds(now) - m_changed) > (status.st_ctim.tv_nsec ? kTick : kOldTick);
+}
+
 std::vector<OsSharedFile> OsListSharedFiles(const std::string& folder, std::string_view ending, size_t most)
 {
     std::vector<OsSharedFile> found;
     std::map<uid_t, bool> strangers;
-    OsFileInfo info;
-    for (EOSSTS next = COsFile::FindFirst((folder + "/*").c_str(), &info); next == OS_STS_SUCCESS;
-         next = COsFile::FindNext(&info)) {
+    OsOpenedFile opened = OsPathOpen(folder.c_str(), O_RDONLY | O_DIRECTORY);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opened ? fdopendir(opened.Get()) : nullptr, closedir);
+    if (!entries)
+        return found;
+    opened.descriptor.Release();
+    while (const dirent* const entry = readdir(entries.get())) {
         struct stat status;
-        if (info.eosfiletype != OS_FILETYPE_FILE || !std::string_view(info.szName).ends_with(ending) ||
-            OsPathStat(info.szPath, &status) != 0)
+        const std::string path = folder + (folder.ends_with('/') ? "" : "/") + entry->d_name;
+        if (!std::string_view(entry->d_name).ends_with(ending) || path.size() >= sizeof OsFileInfo::szPath ||
+            fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0 ||
+            (S_ISLNK(status.st_mode) && OsPathStat(path.c_str(), &status) != 0) || !S_ISREG(status.st_mode))
             continue;
         const auto [owner, isnew] = strangers.try_emplace(status.st_uid);
         if (isnew)
             owner->second = !OsIsOwnAccount(status.st_uid);
-        found.push_back({owner->second, info.szPath});
+        found.push_back({owner->second, path, status.st_uid, OsFileStamp(status)});
     }
-    COsFile::FindClose(&info);
-    std::ranges::sort(found);
+    std::ranges::sort(found, {}, [](const OsSharedFile& file) { return std::tie(file.foreign, file.path); });
     if (found.size() > most) {
         OsLogError("too many files, %zu of them are left out...<%s>", found.size() - most, folder.c_str());
         found.resize(most);
