@@ -10,8 +10,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <numeric>
 #include <set>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "db/core/db_cdbenum.h"
@@ -85,17 +87,33 @@ bool PackageIsListed(std::string_view path)
     return path.ends_with(kDbProfileEnding) && path.find('/') == path.npos;
 }
 
-// A profile's file is named after its id. Damage to the rest of the name would take it out of the list; a copy that somebody
-// has kept as "<id>.profile.old" is none.
-bool PackageHasLostItsName(const std::string& path, std::string_view text)
+// How many bytes have to be taken out, added or changed to make one name of the other.
+size_t PackageDistance(std::string_view one, std::string_view other)
 {
-    constexpr size_t kDate = 8;  // what is left of the id when the damage reaches into it
+    std::vector<size_t> row(other.size() + 1);
+    std::iota(row.begin(), row.end(), 0);
+    for (size_t i = 0; i < one.size(); ++i) {
+        size_t diagonal = std::exchange(row[0], i + 1);
+        for (size_t j = 0; j < other.size(); ++j)
+            diagonal =
+                std::exchange(row[j + 1], std::min({row[j + 1] + 1, row[j] + 1, diagonal + (one[i] == other[j] ? 0 : 1)}));
+    }
+    return row.back();
+}
+
+// A profile's file is named after its id. Damage to that name would take the profile out of the list. What somebody keeps
+// beside it, such as "<id>.bak" or "<id>.profile.old", is no damage.
+bool PackageHasLostItsName(const std::string& path, std::string_view text, const std::set<std::string>& paths)
+{
+    constexpr size_t kDamaged = 4;
     const size_t ending = path.find(kDbProfileEnding);
     const bool iskept = ending != path.npos && strchr(".~-_ ", path[ending + strlen(kDbProfileEnding)]);
     CDbProfileItem item(OS_CFGPATHMODE_USER, /*filename=*/nullptr, /*graphicfilename=*/nullptr, /*database=*/nullptr,
                         /*task=*/nullptr);
-    return !iskept && PackageReadHeader(text, item) && item.IsProfileScanner() &&
-           path.starts_with(std::string_view(item.GetId()).substr(0, kDate));
+    if (iskept || !PackageReadHeader(text, item) || !item.IsProfileScanner())
+        return false;
+    const std::string name = item.GetId() + std::string(kDbProfileEnding);
+    return !paths.contains(name) && path.size() <= name.size() + kDamaged && PackageDistance(path, name) <= kDamaged;
 }
 
 // Why a file can't be opened; 0 when it can. Programs save and delete profiles at any time, and users may close theirs.
@@ -218,6 +236,11 @@ private:
             OsLogError("a profile that can't be read is left out...<%s>", path.c_str());
             return true;
         }
+        // Every user can blow it up, and the driver reads no more of it.
+        if (item.path == kDbProfileShareFile && item.size > kOsSharedTextBytes) {
+            OsLogError("too large, it is left out...<%s>", path.c_str());
+            return true;
+        }
         PackageBytes file;
         if (item.size != 0 && (item.size > UINT32_MAX || !file.Read(path))) {
             if (PackageWhyClosed(path) == ENOENT)
@@ -337,17 +360,27 @@ private:
         }
         if (end != start)
             return "it holds more than its list says";
-        return std::ranges::all_of(m_items, [this](const PackageItem& item) { return IsReadable(item); })
+        // It was empty already when a former version packed it.
+        std::erase_if(m_items, [](const PackageItem& item) {
+            const bool isempty = item.type == "file" && PackageIsListed(item.path) && item.bytes == 0;
+            if (isempty)
+                OsLogError("an empty profile is passed over...<%s>", item.path.c_str());
+            return isempty;
+        });
+        std::set<std::string> paths;
+        for (const PackageItem& item : m_items)
+            paths.insert(item.path);
+        return std::ranges::all_of(m_items, [&](const PackageItem& item) { return IsReadable(item, paths); })
                    ? nullptr
                    : "it holds a damaged profile";
     }
 
-    bool IsReadable(const PackageItem& item) const
+    bool IsReadable(const PackageItem& item, const std::set<std::string>& paths) const
     {
         DbProfileText profile;
         if (item.type != "file" ||
             (PackageIsListed(item.path) ? profile.Take(Content(item)) == OS_STS_SUCCESS && profile.IsProfile()
-                                        : !PackageHasLostItsName(item.path, Content(item))))
+                                        : !PackageHasLostItsName(item.path, Content(item), paths)))
             return true;
         OsLogError("a damaged profile...<%s>", item.path.c_str());
         return false;

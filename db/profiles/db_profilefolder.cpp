@@ -5,6 +5,8 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <filesystem>
+
 #include "db/profiles/db_profiles.h"
 #include "os/files/os_sharedpath.h"
 
@@ -13,6 +15,15 @@ DbProfileFolder::DbProfileFolder()
     std::string folder = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER);
     COsFile::PathRemoveTrailingSlash(folder.data());
     m_path = folder.c_str();
+    // An administrator may keep the profiles elsewhere. Then the link stays, and the folder there is the one that changes.
+    struct stat status;
+    if (OsPathStat(m_path.c_str(), &status, OS_PATHFLAG_ITSELF) != 0 || !S_ISLNK(status.st_mode))
+        return;
+    const OsOpenedFile opened = OsPathOpen(m_path.c_str(), O_RDONLY | O_DIRECTORY);
+    std::error_code error;
+    const std::filesystem::path real = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(opened.Get()), error);
+    if (opened && !error)
+        m_path = real;
 }
 
 DbProfileFolder::DbProfileFolder(int lock, int waitms) : DbProfileFolder()

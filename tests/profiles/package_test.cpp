@@ -78,6 +78,8 @@ TEST(Package, TakesProfilesToAnotherComputer)
         ASSERT_EQ(application.Status("stampgraphicadd",
                                      "<stampgraphicfilename>" + between.Var("/seal.png") + "</stampgraphicfilename>"),
                   "success");
+        ASSERT_EQ(application.Set("stampgraphic", "on"), "success");
+        ASSERT_EQ(application.Set("stampgraphicfilename", application.Folder("/stamps/seal.png")), "success");
         ASSERT_EQ(application.Create("B"), "success");
         ASSERT_EQ(application.Create("<![CDATA[<readonly>true</readonly>]]>"), "success");
         auto expected = PackageTree(application.Folder());
@@ -109,6 +111,8 @@ TEST(Package, TakesProfilesToAnotherComputer)
         EXPECT_NE(application.Send("get", "<id>stampgraphicfilename</id>").find("seal.png"), list.npos);
         EXPECT_EQ(application.Set("profile", "A"), "success");
         EXPECT_EQ(application.Current("imageformat"), "gray_8");
+        EXPECT_EQ(application.Set("profile", "B"), "success");
+        EXPECT_EQ(application.Current("stampgraphicfilename"), application.Folder("/stamps/seal.png"));
     });
     for (OsTestProcess* const computer : {&first, &second}) {
         computer->Go();
@@ -195,6 +199,42 @@ TEST_F(Packages, DamageOnTheWayIsNoticed)
     }
     EXPECT_GT(taken, 0);
     EXPECT_LT(taken, 60);
+}
+
+// Copies that somebody keeps, and what is no use to anybody
+TEST_F(Packages, AreTakenWithWhateverLiesBesideTheProfiles)
+{
+    Open();
+    ASSERT_EQ(Create("A"), "success");
+    const fs::path profile =
+        std::ranges::find_if(fs::directory_iterator(Folder()), fs::directory_iterator(), [](const auto& file) {
+            return file.path().extension() == ".profile";
+        })->path();
+    const std::string id = profile.stem();
+    std::vector<std::string> copies = {"/" + id + ".bak", "/" + id + ".txt", "/" + id + " (Kopie)", "/" + id + ".profile~"};
+    for (const std::string& copy : copies)
+        fs::copy_file(profile, Folder(copy));
+    OsTestInstallation::Write(Folder("/profile.share"));
+    fs::resize_file(Folder("/profile.share"), 1 << 30);
+    ASSERT_EQ(Transfer("export", m_package), "success");
+
+    // An administrator keeps the profiles elsewhere.
+    const std::string elsewhere = installation.Opt("/elsewhere/profiles");
+    fs::create_directories(elsewhere);
+    fs::remove_all(Folder());
+    fs::create_directory_symlink(elsewhere, installation.Var("/zor_pilvo/profiles"));
+    ASSERT_EQ(Transfer("import", m_package), "success");
+    EXPECT_TRUE(fs::is_symlink(installation.Var("/zor_pilvo/profiles")));
+    EXPECT_FALSE(fs::exists(elsewhere + "/profile.share"));
+    copies.push_back("/" + id + ".profile");
+    for (const std::string& copy : copies)
+        EXPECT_TRUE(fs::exists(elsewhere + copy)) << copy;
+
+    // A former version packed empty profiles, too.
+    ASSERT_TRUE(Python("pack " + m_package + " empty.profile '' '' plain.profile '" + kPackagePlain + "' ''"));
+    EXPECT_EQ(Transfer("import", m_package), "success");
+    EXPECT_FALSE(fs::exists(Folder("/empty.profile")));
+    EXPECT_EQ(Set("profile", "Plain"), "success");
 }
 
 // Any user could move such a file to where it counts, as one that the importing user wrote.
