@@ -6,6 +6,7 @@
 #include <atomic>
 #include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "db/core/db_flatbed.h"
@@ -16,6 +17,7 @@ struct DbChosenProfile {
     std::string id;
     unsigned revision = 0;
     bool hidden = false;
+    std::pair<unsigned, unsigned> applied = {};  // of the profile and of the machine's own values: those that are set
 };
 
 struct DbSnapshot {

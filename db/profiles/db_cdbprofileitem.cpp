@@ -97,6 +97,7 @@ EOSSTS CDbProfileItem::LoadFile(bool setflags, bool convertini, bool convertonly
         return OS_STS_FAIL;
     if (setflags)
         ClearFlags();
+    m_content = std::hash<std::string>()(file.text);
     LoadHeader(&xml);
     return OS_STS_SUCCESS;
 }
@@ -163,20 +164,27 @@ void CDbProfileItem::AddName(const char* language, COsXml& xml)
 
 // Reports
 
-// The picture may lie with the user's or with the installed profiles.
-void CDbProfileItem::FindGraphic()
+// The picture may lie with the user's profiles or with the installed ones, and both may have one of that name.
+const char* CDbProfileItem::FindGraphic()
 {
     if (!m_graphicfilename[0])
-        return;
+        return m_graphicfilename;
     const std::string name = DbFileName(m_graphicfilename);
-    for (const EOSPATH folder :
-         {OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER, OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED}) {
-        const std::string path = DbProfilePath(folder, name.c_str());
-        if (COsFile::Exists(path.c_str()))
-            return SetGraphicFilename(path.c_str());
+    std::string places[] = {
+        DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER, name.c_str()),
+        DbProfilePath(OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED, name.c_str()),
+    };
+    if (!m_user)
+        std::swap(places[0], places[1]);
+    for (const std::string& path : places) {
+        if (COsFile::Exists(path.c_str())) {
+            SetGraphicFilename(path.c_str());
+            return m_graphicfilename;
+        }
     }
     OsLogDebug("We had problems finding this graphic file, so we're clearing it...<%s>", m_graphicfilename);
     m_graphicfilename[0] = '\0';
+    return m_graphicfilename;
 }
 
 void CDbProfileItem::ProfileItem(bool iscurrent, int depth, bool asdocument)
@@ -187,14 +195,13 @@ void CDbProfileItem::ProfileItem(bool iscurrent, int depth, bool asdocument)
         m_task->StartNonTask("profileitem", depth);
     else
         m_task->StartCommand("profileitem", depth);
-    DbAddCdata(*m_task, "value", m_name);
+    DbAddCdata(*m_task, "value", GetName());
     DbAddCdata(*m_task, "text", GetLocaleText(nullptr));
     m_task->AddArgument("profilestate", !iscurrent ? "normal" : IsProfileModified() ? "modified" : "current");
     m_task->AddArgument("readonly", m_readonly ? "true" : "false");
     m_task->AddArgument("default", m_default ? "true" : "false");
     DbAddPlain(*m_task, "profileid", m_id);
-    FindGraphic();
-    DbAddCdata(*m_task, "graphicfilename", m_graphicfilename);
+    DbAddCdata(*m_task, "graphicfilename", FindGraphic());
     if (asdocument)
         m_task->FinalizeNonTask("profileitem");
     else

@@ -3,6 +3,7 @@
 // default profile has no file: it is the driver's DATABASE resource.
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,8 @@
 #include "os/config/os_coscfg.h"
 
 class COsXml;
+class DbProfileParts;
+struct DbProfileText;
 
 inline constexpr int kDbProfileNameCharacters = 60;
 inline constexpr size_t kDbProfileNameBytes = 3 * kDbProfileNameCharacters;  // without the end
@@ -59,7 +62,7 @@ public:
     const char* GetGroup() const { return m_group; }
     const char* GetId() const { return m_id; }
     const char* GetProfileType() const { return m_type; }
-    const char* GetName() const { return m_name; }
+    const char* GetName() const { return m_isnumberstored ? m_numbered.c_str() : m_name; }
     void SetDriverVersion(const char* version);
     void SetFamily(const char* family);
     void SetGraphicFilename(const char* filename);
@@ -67,19 +70,28 @@ public:
     void SetId(const char* id);
     void SetProfileType(const char* type);
     void SetName(const char* name);
+    void SetOnlyName(const char* name);  // in all languages
 
     // No two states of saved profiles have the same one.
     unsigned GetRevision() const { return m_revision; }
     void NoteSaved() { m_revision = ++s_revisions; }
+    bool HoldsTheSame(const CDbProfileItem& other) const { return m_content == other.m_content; }
 
-    // The same name in all languages, shortened where the addition needs the room.
-    void SetOnlyName(std::string name, const std::string& addition);
+    // While another profile has the same name, this one is shown with a number, as "Color (2)". When the stored names are
+    // the same, it is also chosen by that; KeepNumber then makes it the name in the file. 0 takes the number away.
+    void SetNumber(int number, bool isstored);
+    void KeepNumber();
 
     // Display names by language ("en_usa" or "l_en_usa"; null: the user's).
     const char* GetLocaleText(const char* language) const;
     // For the user's copy of an installed profile: it has the original's names for as long as its own is unchanged.
-    EOSSTS FixLocale(const CDbProfileItem* installed, bool force);
-    void CopyDbProfileLocale(const CDbProfileItem* source);
+    EOSSTS FixLocale(const CDbProfileItem* installed);
+    void TakeNames(const CDbProfileItem& source);  // the stored one, too
+    // Either is taken: who chooses a profile gives the stored name, who looks at the list sees the other.
+    bool IsNamed(const char* name) const;
+
+    // Where the picture lies now; empty when it is gone.
+    const char* FindGraphic();
 
     // Reports, in the task writer.
     void ProfileItem(bool iscurrent, int depth, bool asdocument);
@@ -111,12 +123,18 @@ public:
     // The machine-wide values, which the default profile keeps.
     EOSSTS SaveShare();
     EOSSTS LoadShare(bool read);
+    bool RefreshShare();  // whether another program has changed them
+    void ApplyShared() { SetCurrent(this, nullptr, nullptr, 0, /*quiet=*/true); }
     EOSSTS UpdateShare(EDBID id);
 
-    // The item's own file. Share: the default profile, whose machine-wide values are saved too.
+    // The item's own file, in which each changes only what it is about. Share: the default profile, whose machine-wide
+    // values are saved, too. Installed: the profile whose version this is.
     EOSSTS Save(CDbProfileItem* share);
-    EOSSTS Save(const char* group, char* filename, unsigned filenamesize, unsigned* size);
     EOSSTS Rename(const char* name, const char* graphicfilename, const CDbProfileItem* installed);
+    EOSSTS Hide();
+    // A new file, with the settings of the database or, without a share, with those of the installed profile.
+    EOSSTS SaveNew(CDbProfileItem* share, const CDbProfileItem* installed);
+    EOSSTS Save(const char* group, char* filename, unsigned filenamesize, unsigned* size);
     const char* ReportDataFile(const char* group);
 
     // Turns a profile of the former INI form into a document, whose path it tells.
@@ -128,17 +146,25 @@ private:
     static constexpr int kShared = 7;  // machine-wide values
 
     EOSSTS LoadFile(bool setflags, bool convertini, bool convertonly);
-    EOSSTS ReadShared(COsXml& xml);
+    using Shared = std::array<int32_t, kShared>;
+
+    Shared DefaultShare() const;
+    EOSSTS ReadShare(Shared& values);
+    EOSSTS ReadShared(COsXml& xml, Shared& values);
     EOSSTS ApplyDocument(const char* group, const char* filename, unsigned size);
     EOSSTS ApplyValues(COsXml& xml);
     EOSSTS ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datum, bool& unsupportedresponse);
     void ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* text, bool& unsupportedresponse);
-    void ApplySorting(COsXml& xml, const char* group);
+    void ApplySorting(const DbProfileText& file, COsXml& xml, const char* group);
     void ApplyShared(const CDbProfileItem& base);
     void ClearFlags();
     void AddName(const char* language, COsXml& xml);
-    void FindGraphic();
     void KeepGraphic();
+    EOSSTS CheckSave() const;
+    bool Generate(DbProfileParts& document);
+    EOSSTS Write(const DbProfileParts& document);
+    EOSSTS FinishSave(CDbProfileItem* share);
+    EOSSTS ChangeHeader(const std::function<void(DbProfileParts& document)>& change);
 
     static inline unsigned s_revisions = 0;
 
@@ -153,8 +179,11 @@ private:
     bool m_user = false;
     bool m_filtered = false;
     unsigned m_revision = ++s_revisions;
+    size_t m_content = 0;  // a hash of the file as it was read or written last
+    std::string m_numbered;
+    bool m_isnumberstored = false;
     std::vector<DbProfileName> m_names;
-    std::optional<std::array<int32_t, kShared>> m_shared;
+    std::optional<Shared> m_shared;  // as the file has them
     char m_version[16] = "";
     char m_family[32] = "";
     char m_filename[512] = "";

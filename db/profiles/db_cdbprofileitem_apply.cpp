@@ -118,7 +118,7 @@ EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, un
         OsLogSerious("database tag not found...");
         return OS_STS_FAIL;
     }
-    ApplySorting(xml, group);
+    ApplySorting(file, xml, group);
     return OS_STS_SUCCESS;
 }
 
@@ -237,7 +237,7 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
     }
 }
 
-void CDbProfileItem::ApplySorting(COsXml& xml, const char* group)
+void CDbProfileItem::ApplySorting(const DbProfileText& file, COsXml& xml, const char* group)
 {
     if (IsPartialGroup(group) && strcmp(group, "profilesortbarcode") != 0)
         return;
@@ -246,10 +246,9 @@ void CDbProfileItem::ApplySorting(COsXml& xml, const char* group)
     for (DbXmlChildren part(xml); part.Next();) {
         if (DbXmlName(xml) != "sorter")
             continue;
-        const int size = m_database->SorterGetMaxBufferSize();
-        const OsPtr<char> rules(OsAlloc(size));
-        if (rules && xml.NodeGetContent(rules.get(), size) == OS_STS_SUCCESS && rules[0])
-            m_database->SorterSetXml(features, rules.get(), true);
+        const std::string rules = file.Rules(xml);
+        if (!rules.empty() && rules.size() < static_cast<size_t>(m_database->SorterGetMaxBufferSize()))
+            m_database->SorterSetXml(features, rules.c_str(), true);
         return;
     }
     m_database->SorterSetXml(features, nullptr, true);

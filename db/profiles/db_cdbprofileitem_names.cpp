@@ -23,6 +23,8 @@ const char* CDbProfileItem::GetLocaleText(const char* language) const
     if (language)
         if (const char* const text = find(strncmp(language, "l_", kPrefix) == 0 ? language + kPrefix : language))
             return text;
+    if (!language && !m_numbered.empty())
+        return m_numbered.c_str();
     for (int i = 0; !m_names.empty() && g_poslocale; ++i) {
         const char* const fallback = g_poslocale->FindLanguageName(i, OS_LANGFIND_FAMILYANDDEFAULT);
         if (!fallback)
@@ -33,7 +35,12 @@ const char* CDbProfileItem::GetLocaleText(const char* language) const
     return m_name;
 }
 
-EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed, bool force)
+bool CDbProfileItem::IsNamed(const char* name) const
+{
+    return strcmp(GetLocaleText(nullptr), name) == 0 || strcmp(GetName(), name) == 0;
+}
+
+EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed)
 {
     if (!installed || !m_user || strcmp(m_id, installed->m_id) != 0) {
         OsLogSerious("FixLocale wasn't called properly...");
@@ -42,31 +49,38 @@ EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed, bool force)
     if (installed->m_names.empty()) {
         OsLogDebug("Installed profile doesn't have locale information...");
         m_names.clear();
-        return OS_STS_SUCCESS;
-    }
-    if (force || strcmp(GetLocaleText(nullptr), installed->GetLocaleText(nullptr)) != 0) {
+    } else if (strcmp(GetLocaleText(nullptr), installed->GetLocaleText(nullptr)) != 0) {
         m_names.clear();
-        return OS_STS_SUCCESS;
-    }
-    if (m_names.empty()) {
-        m_names = installed->m_names;
-        SetName(GetLocaleText("l_en_usa"));
+    } else {
+        TakeNames(*installed);
     }
     return OS_STS_SUCCESS;
 }
 
-void CDbProfileItem::SetOnlyName(std::string name, const std::string& addition)
+void CDbProfileItem::TakeNames(const CDbProfileItem& source)
 {
+    m_names = source.m_names;
+    SetName(source.m_name);
+}
+
+void CDbProfileItem::SetOnlyName(const char* name)
+{
+    m_names.clear();
+    SetName(name);
+}
+
+void CDbProfileItem::SetNumber(int number, bool isstored)
+{
+    m_numbered.clear();
+    m_isnumberstored = isstored;
+    if (!number)
+        return;
+    const std::string addition = " (" + std::to_string(number) + ")";
+    std::string name = isstored ? m_name : GetLocaleText(nullptr);
     while (COsString::SUtf8Len((name + addition).c_str()) > kDbProfileNameCharacters ||
            name.size() + addition.size() > kDbProfileNameBytes)
         do
             name.pop_back();
         while (!OsIsUtf8(name));
-    m_names.clear();
-    SetName((name + addition).c_str());
-}
-
-void CDbProfileItem::CopyDbProfileLocale(const CDbProfileItem* source)
-{
-    m_names = source->m_names;
+    m_numbered = name + addition;
 }

@@ -1,10 +1,12 @@
 #define OS_UNIT "db_cdbprofilelist"
 // One profile's own file.
 
+#include <algorithm>
 #include <cstring>
 
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelist.h"
+#include "db/profiles/db_profileparts.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
@@ -23,7 +25,7 @@ EOSSTS SaveTemporary(COsXmlTask& document, const char* prefix, char (&path)[512]
 
 }  // namespace
 
-EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
+EOSSTS CDbProfileItem::CheckSave() const
 {
     if (!m_user) {
         OsLogSerious("Attempt to save an invalid profile...");
@@ -33,25 +35,38 @@ EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
         OsLogDebug("Save denied by ProfileConfig...");
         return OS_STS_NODATA;
     }
-    KeepGraphic();
+    return OS_STS_SUCCESS;
+}
 
-    COsXmlTask document(nullptr, kDbProfileBytes);
-    EOSSTS status = Generate("profilenormalsave", &document);
-    if (status != OS_STS_SUCCESS) {
+bool CDbProfileItem::Generate(DbProfileParts& document)
+{
+    COsXmlTask task(nullptr, kDbProfileBytes);
+    const bool done =
+        Generate("profilenormalsave", &task) == OS_STS_SUCCESS && document.Take({task.GetTaskBuffer(), task.Size()});
+    if (!done)
         OsLogError("Generate failed...");
-        return status;
-    }
-    if (DbSaveDocument(m_filename, document) != OS_STS_SUCCESS) {
+    return done;
+}
+
+EOSSTS CDbProfileItem::Write(const DbProfileParts& document)
+{
+    const std::string text = document.Text();
+    if (DbSaveDocument(m_filename, text) != OS_STS_SUCCESS) {
         OsLogError("Write failed...<%s>", m_filename);
         return OS_STS_FAIL;
     }
     NoteSaved();
-    if (share) {
-        status = share->SaveShare();
-        if (status != OS_STS_SUCCESS) {
-            OsLogError("SaveShare failed...");
-            return status;
-        }
+    m_content = std::hash<std::string>()(DbSoundText(text));
+    return OS_STS_SUCCESS;
+}
+
+// The current settings are the saved ones from now on.
+EOSSTS CDbProfileItem::FinishSave(CDbProfileItem* share)
+{
+    EOSSTS status = share->SaveShare();
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("SaveShare failed...");
+        return status;
     }
     status = ResetAllProfileNotifications();
     if (status != OS_STS_SUCCESS) {
@@ -66,7 +81,57 @@ EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
     return OS_STS_SUCCESS;
 }
 
-// A picture from elsewhere is copied to the user's pictures, so that it stays when its source goes.
+EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
+{
+    if (const EOSSTS refused = CheckSave())
+        return refused;
+    DbProfileParts document;
+    DbProfileParts former;
+    if (!Generate(document))
+        return OS_STS_FAIL;
+    if (former.Read(m_filename)) {
+        document.TakeHeader(former);
+        document.SetWord("hidden", m_hidden ? "true" : "false");
+        document.KeepUnknown(former, m_database);
+    }
+    const EOSSTS status = Write(document);
+    return status == OS_STS_SUCCESS ? FinishSave(share) : status;
+}
+
+EOSSTS CDbProfileItem::SaveNew(CDbProfileItem* share, const CDbProfileItem* installed)
+{
+    if (const EOSSTS refused = CheckSave())
+        return refused;
+    KeepGraphic();
+    DbProfileParts document;
+    DbProfileParts former;
+    if (!Generate(document))
+        return OS_STS_FAIL;
+    if (installed && installed->m_filename[0] && former.Read(installed->m_filename)) {
+        if (share)
+            document.KeepUnknown(former, m_database);
+        else
+            document.TakeSettings(former);
+    }
+    const EOSSTS status = Write(document);
+    return status == OS_STS_SUCCESS && share ? FinishSave(share) : status;
+}
+
+// What the file holds else stays. When there is none any more, the profile is written anew.
+EOSSTS CDbProfileItem::ChangeHeader(const std::function<void(DbProfileParts& document)>& change)
+{
+    if (const EOSSTS refused = CheckSave())
+        return refused;
+    DbProfileParts document;
+    if (!document.Read(m_filename) && !Generate(document))
+        return OS_STS_FAIL;
+    document.SetWord("hidden", m_hidden ? "true" : "false");  // one that another program has deleted comes back
+    change(document);
+    return Write(document);
+}
+
+// A picture from elsewhere is copied to the user's pictures, so that it stays when its source goes. What has its name there
+// belongs to other profiles, so another picture gets another name.
 void CDbProfileItem::KeepGraphic()
 {
     if (!m_graphicfilename[0])
@@ -77,9 +142,13 @@ void CDbProfileItem::KeepGraphic()
             m_graphicfilename[0] = '\0';
         return;
     }
-    const std::string copy =
-        DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER, DbFileName(m_graphicfilename));
-    if (DbCopyFile(m_graphicfilename, copy.c_str()) == OS_STS_SUCCESS)
+    const std::string name = DbFileName(m_graphicfilename);
+    const size_t dot = std::min(name.rfind('.'), name.size());
+    std::string copy = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER, name.c_str());
+    for (int number = 2; COsFile::Exists(copy.c_str()) && !DbIsSameFile(copy.c_str(), m_graphicfilename); ++number)
+        copy = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESGRAPHICS_USER,
+                             (name.substr(0, dot) + " (" + std::to_string(number) + ")" + name.substr(dot)).c_str());
+    if (COsFile::Exists(copy.c_str()) || DbCopyFile(m_graphicfilename, copy.c_str()) == OS_STS_SUCCESS)
         return SetGraphicFilename(copy.c_str());
     OsLogError("failed to copy graphic...");
     OsLogError("src: %s", m_graphicfilename);
@@ -89,20 +158,27 @@ void CDbProfileItem::KeepGraphic()
 
 EOSSTS CDbProfileItem::Rename(const char* name, const char* graphicfilename, const CDbProfileItem* installed)
 {
-    if (!name) {
-        OsLogSerious("a_szNewName is null...");
-        return OS_STS_FAIL;
-    }
     const std::string formername = m_name;
     const std::string formergraphic = m_graphicfilename;
     const std::vector<DbProfileName> formernames = m_names;
-    const bool changed = strcmp(GetLocaleText(nullptr), name) != 0;
-    SetName(name);
-    if (graphicfilename)
+    if (name && installed && strcmp(installed->GetLocaleText(nullptr), name) == 0)
+        TakeNames(*installed);
+    else if (name)
+        SetOnlyName(name);
+    if (graphicfilename) {
         SetGraphicFilename(graphicfilename);
-    if (installed)
-        FixLocale(installed, changed);
-    const EOSSTS status = Save(nullptr);
+        KeepGraphic();
+    }
+    const EOSSTS status = ChangeHeader([&](DbProfileParts& document) {
+        if (name) {
+            document.SetText("id", m_name);
+            document.DropNames();
+            for (const DbProfileName& one : m_names)
+                document.SetText(one.language, one.text);
+        }
+        if (graphicfilename)
+            document.SetText("graphicfilename", DbFileName(m_graphicfilename));
+    });
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("Save failed...");
         // Its file still has them.
@@ -110,6 +186,27 @@ EOSSTS CDbProfileItem::Rename(const char* name, const char* graphicfilename, con
         SetGraphicFilename(formergraphic.c_str());
         m_names = formernames;
     }
+    return status;
+}
+
+void CDbProfileItem::KeepNumber()
+{
+    const std::string name = m_numbered;
+    const EOSSTS status = ChangeHeader([&](DbProfileParts& document) {
+        document.SetText("id", name);
+        document.DropNames();
+    });
+    if (status != OS_STS_SUCCESS)
+        return;
+    SetOnlyName(name.c_str());
+    SetNumber(0, /*isstored=*/false);
+}
+
+EOSSTS CDbProfileItem::Hide()
+{
+    const EOSSTS status = ChangeHeader([](DbProfileParts& document) { document.SetWord("hidden", "true"); });
+    if (status == OS_STS_SUCCESS)
+        SetProfileHidden(true);
     return status;
 }
 

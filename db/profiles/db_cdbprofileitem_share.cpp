@@ -9,30 +9,56 @@
 
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
+#include "db/profiles/db_profileparts.h"
 #include "db/profiles/db_profiles.h"
 #include "os/xml/os_cosxmltask.h"
 
-EOSSTS CDbProfileItem::SaveShare()
+CDbProfileItem::Shared CDbProfileItem::DefaultShare() const
 {
     static_assert(std::size(kDbSharedValues) == kShared);
+    Shared values = {};
+    for (int i = 0; i < kShared; ++i)
+        if (m_database->IsIdSupported(kDbSharedValues[i].id))
+            values[i] = m_database->GetDefaultLongFromId(kDbSharedValues[i].id);
+    return values;
+}
+
+// Of the machine's values a save writes those that this program's user has changed. The values of a group that belongs to
+// each profile stay for the day when it is the machine's again.
+EOSSTS CDbProfileItem::SaveShare()
+{
     if (!m_shared)
         return OS_STS_SUCCESS;
-    // The values of a group that belongs to each profile stay for the day when it is the machine's again.
-    bool atdefaults = true;
+    const auto ischanged = [](const CDbDatum* datum) {
+        return datum && datum->GetCurrentLongNoCallback() != datum->GetProfileLong();
+    };
+    RefreshShare();
+    const Shared former = *m_shared;
     for (int i = 0; i < kShared; ++i) {
         const DbSharedValue& shared = kDbSharedValues[i];
         if (!m_database->IsIdSupported(shared.id))
             continue;
-        if (DbIsOwnerSet(m_database, shared.owner, kDbFalse))
+        if (DbIsOwnerSet(m_database, shared.owner, kDbFalse) &&
+            (ischanged(m_database->Find(shared.id)) || ischanged(m_database->Find(shared.owner))))
             (*m_shared)[i] = m_database->GetCurrentLongFromId(shared.id);
-        atdefaults = atdefaults && (*m_shared)[i] == m_database->GetDefaultLongFromId(shared.id);
     }
 
     const std::string file = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
     std::string legacy = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_LEGACY, kDbProfileShareFile);
     if (strcasecmp(file.c_str(), legacy.c_str()) == 0)
         legacy.clear();
-    if (atdefaults) {
+    COsXmlTask task(nullptr, kDbProfileBytes);
+    DbProfileParts document;
+    DbProfileParts stored;
+    if (Generate("profileshare", &task) != OS_STS_SUCCESS || !document.Take({task.GetTaskBuffer(), task.Size()})) {
+        OsLogError("Generate failed...");
+        return OS_STS_FAIL;
+    }
+    if (stored.Read(file)) {
+        document.TakeHeader(stored);
+        document.KeepUnknown(stored, m_database);
+    }
+    if (!document.HasSettings()) {
         if (!legacy.empty() && COsFile::Exists(legacy.c_str()))
             COsFile::Delete(legacy.c_str(), OS_FILETYPE_FILE);
         if (!COsFile::Exists(file.c_str()) || COsFile::Delete(file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS)
@@ -41,19 +67,16 @@ EOSSTS CDbProfileItem::SaveShare()
         return OS_STS_FAIL;
     }
 
-    COsXmlTask document(nullptr, kDbProfileBytes);
-    EOSSTS status = Generate("profileshare", &document);
-    if (status != OS_STS_SUCCESS) {
-        OsLogError("Generate failed...");
-        return status;
-    }
-    status = DbSaveDocument(file.c_str(), document);
+    if (m_shared == former)
+        return OS_STS_SUCCESS;
+    const std::string text = document.Text();
+    EOSSTS status = DbSaveDocument(file.c_str(), text);
     if (status != OS_STS_SUCCESS) {
         OsLogError("OsFileWriteFile failed...%d <%s>", status, file.c_str());
         return OS_STS_FAIL;
     }
     if (!legacy.empty()) {
-        status = DbSaveDocument(legacy.c_str(), document);
+        status = DbSaveDocument(legacy.c_str(), text);
         if (status != OS_STS_SUCCESS)
             OsLogError("OsFileWriteFile failed...%d <%s>", status, legacy.c_str());
     }
@@ -62,17 +85,33 @@ EOSSTS CDbProfileItem::SaveShare()
 
 EOSSTS CDbProfileItem::LoadShare(bool read)
 {
-    if (!m_shared)
-        m_shared.emplace();
-    for (int i = 0; i < kShared; ++i)
-        if (m_database->IsIdSupported(kDbSharedValues[i].id))
-            (*m_shared)[i] = m_database->GetDefaultLongFromId(kDbSharedValues[i].id);
+    m_shared = DefaultShare();
     if (!read)
         return OS_STS_SUCCESS;
+    const EOSSTS status = ReadShare(*m_shared);
+    if (status == OS_STS_SUCCESS)
+        ApplyShared();
+    return status;
+}
+
+bool CDbProfileItem::RefreshShare()
+{
+    Shared values = DefaultShare();
+    if (ReadShare(values) != OS_STS_SUCCESS)
+        values = DefaultShare();
+    if (values == m_shared)
+        return false;
+    m_shared = values;
+    NoteSaved();
+    return true;
+}
+
+// What the file doesn't say stays as it is.
+EOSSTS CDbProfileItem::ReadShare(Shared& values)
+{
     const std::string path = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, kDbProfileShareFile);
     if (!COsFile::Exists(path.c_str()))
         return OS_STS_SUCCESS;
-
     DbProfileText file;
     if (file.Read(path.c_str()) != OS_STS_SUCCESS)
         return file.text.empty() ? OS_STS_SUCCESS : OS_STS_FAIL;
@@ -91,14 +130,10 @@ EOSSTS CDbProfileItem::LoadShare(bool read)
         OsLogSerious("%s...", problem);
         return OS_STS_FAIL;
     }
-    const EOSSTS status = ReadShared(xml);
-    if (status != OS_STS_SUCCESS)
-        return status;
-    SetCurrent(this, nullptr, nullptr, 0, true);
-    return OS_STS_SUCCESS;
+    return ReadShared(xml, values);
 }
 
-EOSSTS CDbProfileItem::ReadShared(COsXml& xml)
+EOSSTS CDbProfileItem::ReadShared(COsXml& xml, Shared& values)
 {
     for (DbXmlChildren entry(xml); entry.Next();) {
         if (DbXmlName(xml) != "d")
@@ -128,7 +163,7 @@ EOSSTS CDbProfileItem::ReadShared(COsXml& xml)
             char text[64] = "";
             if (xml.NodeGetContent(text, sizeof text) != OS_STS_SUCCESS)
                 continue;
-            int32_t& value = (*m_shared)[shared - kDbSharedValues];
+            int32_t& value = values[shared - kDbSharedValues];
             if (shared->isrange)
                 value = static_cast<int32_t>(strtol(text, nullptr, 10));
             else if (const DbLookup2Enum* const named = m_database->LookupLexiconEnum(lookup, text))

@@ -99,26 +99,22 @@ bool CDbProfileItem::SetCurrentWithinRange(CDbDatum* datum, int value)
     return true;
 }
 
-// A stamp's picture is known by its path, which differs from user to user.
+// A stamp's picture is known by its path, which differs from folder to folder.
 bool CDbProfileItem::ValidateStampGraphicFile(CDbDatum* datum, DbLookup2* lookup, const char* text)
 {
     if (!datum || !lookup || !text || lookup->id != DB_ID_STAMPGRAPHICFILENAME)
         return false;
-    if (COsCfg::UseUsersFolder(false)) {
-        const std::string name = DbFileName(text);
-        for (const std::string& path :
-             {DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESSTAMPS_USER, name.c_str()),
-              DbProfilePath(OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED, ("stamps/" + name).c_str())}) {
-            if (name.empty() || !COsFile::Exists(path.c_str()))
-                continue;
-            if (const DbLookup2Enum* const entry = m_database->LookupLexiconEnum(lookup, path.c_str())) {
-                DbStore(datum, entry->value);
-                return true;
-            }
-            break;
+    const std::string name = DbFileName(text);
+    for (const std::string& path :
+         {DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILESSTAMPS_USER, name.c_str()),
+          DbProfilePath(OS_PATH_READABLE_FOLDER_MODELDIR_PROFILES_INSTALLED, ("stamps/" + name).c_str())}) {
+        if (name.empty() || !COsFile::Exists(path.c_str()))
+            continue;
+        if (const DbLookup2Enum* const entry = m_database->LookupLexiconEnum(lookup, path.c_str())) {
+            DbStore(datum, entry->value);
+            return true;
         }
-    } else if (COsFile::Exists(text)) {
-        return true;
+        break;
     }
     DbStore(datum, 0);
     OsLogDebug("Changed STAMPGRAPHICFILENAME from %s to 'undefined'", text);

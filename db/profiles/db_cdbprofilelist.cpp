@@ -54,6 +54,7 @@ void CDbProfileList::ClearSyncProfileFolder()
 const char* CDbProfileList::ReportProfileList()
 {
     OS_FORWARD(m_pdbprofilelistimpl, nullptr);
+    m_pdbprofilelistimpl->Follow();
     return m_pdbprofilelistimpl->ReportProfileList();
 }
 
@@ -84,12 +85,14 @@ void CDbProfileList::Dump()
 EOSSTS CDbProfileList::SetCurrent(const char* name)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    m_pdbprofilelistimpl->Follow();
     return m_pdbprofilelistimpl->SetCurrent(name);
 }
 
 EOSSTS CDbProfileList::SetCurrentNonScanner(const char* name)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    m_pdbprofilelistimpl->Follow();
     return m_pdbprofilelistimpl->SetCurrentNonScanner(name);
 }
 
@@ -138,31 +141,35 @@ EOSSTS CDbProfileList::UpdateShare(EDBID id)
 EOSSTS CDbProfileList::Create(const char* name, const char* graphicfilename)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
-    return m_pdbprofilelistimpl->Create(name, graphicfilename, /*original=*/nullptr, /*withoutnames=*/false,
-                                        /*noshortcuts=*/false, /*keepname=*/true);
+    const auto turn = m_pdbprofilelistimpl->TakeTurn();
+    return m_pdbprofilelistimpl->Create(name, graphicfilename);
 }
 
 EOSSTS CDbProfileList::Save()
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    const auto turn = m_pdbprofilelistimpl->TakeTurn();
     return m_pdbprofilelistimpl->Save();
 }
 
 EOSSTS CDbProfileList::Rename(const char* name, const char* graphicfilename)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    const auto turn = m_pdbprofilelistimpl->TakeTurn();
     return m_pdbprofilelistimpl->Rename(name, graphicfilename);
 }
 
 EOSSTS CDbProfileList::Delete(const char* next)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    const auto turn = m_pdbprofilelistimpl->TakeTurn();
     return m_pdbprofilelistimpl->Delete(next);
 }
 
 EOSSTS CDbProfileList::RestoreInstalledProfiles(bool resetshare)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    const auto turn = m_pdbprofilelistimpl->TakeTurn();
     return m_pdbprofilelistimpl->RestoreInstalledProfiles(resetshare);
 }
 

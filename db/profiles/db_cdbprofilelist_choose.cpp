@@ -31,6 +31,7 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
         OsLogSerious("SetCurrent failed...");
         return status;
     }
+    m_applied = GetRevisions();
     m_counted = false;
     if (Current()->IsProfileDatabaseResource() && !Current()->IsProfileUser())
         PutBackStart(/*all=*/false);
@@ -88,6 +89,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         FixApplied();
         m_database->FixAccessAll();
         m_start = m_database->Keep();
+        m_applied = GetRevisions();
         if ((isdefault && !current->IsProfileUser()) || visible == kSlots)
             return OS_STS_SUCCESS;
         if (!isdefault)
@@ -103,7 +105,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         OsLogError("name not found...<%s>", name);
         return OS_STS_FAIL;
     }
-    if (slot == m_current && !IsProfileModified() && !m_counted)
+    if (slot == m_current && !IsProfileModified() && !m_counted && m_applied == GetRevisions())
         return FixApplied();
     m_current = slot;
     return ApplyCurrent();
@@ -112,7 +114,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
 DbChosenProfile CDbProfileListImpl::KeepChosen() const
 {
     const CDbProfileItem* const current = Current();
-    return current ? DbChosenProfile{current->GetId(), current->GetRevision(), current->IsProfileHidden()}
+    return current ? DbChosenProfile{current->GetId(), current->GetRevision(), current->IsProfileHidden(), m_applied}
                    : DbChosenProfile();
 }
 
@@ -123,6 +125,7 @@ bool CDbProfileListImpl::PutBackChosen(const DbChosenProfile& kept)
     });
     if (same < kSlots) {
         m_current = same;
+        m_applied = kept.applied;
         return true;
     }
     const unsigned saved =
@@ -165,6 +168,7 @@ EOSSTS CDbProfileListImpl::Reset(bool toresource)
         return status;
     }
     PutBackStart(/*all=*/true);
+    m_items[0]->ApplyShared();
     if (m_current == 0)
         m_database->NotifyResetProfiles();
     else

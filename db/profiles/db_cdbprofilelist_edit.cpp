@@ -1,6 +1,7 @@
 #define OS_UNIT "db_cdbprofilelist"
 // Creating, saving, renaming and deleting profiles. The installed ones and the default profile are never written: who
-// changes one gets a copy of his own with the same id, which stands in for it.
+// changes one gets a version of his own with the same id, which stands in for it. All of this needs a turn, and a list that
+// has followed the folder.
 
 #include <unistd.h>
 
@@ -32,15 +33,15 @@ bool IsShownAs(const CDbProfileItem& item, const char* name)
     return strcmp(item.GetLocaleText(nullptr), name) == 0;
 }
 
-bool IsHiddenCopy(const CDbProfileItem& item)
-{
-    return item.IsProfileUser() && item.IsProfileHidden();
-}
-
 // Its name stands in the profile, too.
 bool IsGraphicBad(const char* filename)
 {
     return filename && filename[0] && (!DbIsSoundText(filename) || !COsFile::Exists(filename));
+}
+
+bool HasOtherGraphic(CDbProfileItem& item, const char* filename)
+{
+    return filename && filename[0] && !DbIsSameFile(item.FindGraphic(), filename);
 }
 
 bool DeleteFileOf(const CDbProfileItem& item)
@@ -52,15 +53,20 @@ bool DeleteFileOf(const CDbProfileItem& item)
     return false;
 }
 
-// A file that can't be read as a profile is in nobody's list. It keeps its content, but not the name that a copy of an
-// installed profile needs.
-bool SetDamagedAside(const std::string& filename, CDatabase* database)
+// Whether a new profile can have the file: there is none, or that of a profile that has been deleted. A file that can't be
+// read as a profile is in nobody's list. It keeps its content, but not the name that a version of an installed profile
+// needs.
+bool IsFree(const std::string& filename, CDatabase* database)
 {
+    if (!COsFile::Exists(filename.c_str()))
+        return true;
     CDbProfileItem existing(OS_CFGPATHMODE_USER, filename.c_str(), nullptr, database, nullptr);
-    return access(filename.c_str(), R_OK) == 0 &&
-           existing.Load(/*headeronly=*/false, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false,
-                         /*hidedefault=*/false) != OS_STS_SUCCESS &&
-           COsFile::Move(filename.c_str(), (filename + ".damaged").c_str()) == OS_STS_SUCCESS;
+    if (access(filename.c_str(), R_OK) != 0)
+        return false;
+    if (existing.Load(/*headeronly=*/false, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false,
+                      /*hidedefault=*/false) == OS_STS_SUCCESS)
+        return existing.IsProfileHidden();
+    return COsFile::Move(filename.c_str(), (filename + ".damaged").c_str()) == OS_STS_SUCCESS;
 }
 
 }  // namespace
@@ -70,7 +76,7 @@ bool SetDamagedAside(const std::string& filename, CDatabase* database)
 EOSSTS CDbProfileListImpl::CheckNewName(const char* name) const
 {
     for (const CDbProfileItem* const item : m_items) {
-        if (!item || !IsShownAs(*item, name))
+        if (!item || !item->IsNamed(name) || (item->IsProfileUser() && IsGone(*item)))
             continue;
         if (item->IsProfileUser() && !item->IsProfileHidden()) {
             OsLogError("Name is inuse...<%s>", name);
@@ -94,7 +100,7 @@ EOSSTS CDbProfileListImpl::CheckNewName(const char* name) const
 bool CDbProfileListImpl::IsOnlySharedModified() const
 {
     CDbDatum* datum = m_database->NotifyGetFirst(DB_NOTIFY_PROFILES);
-    if (!datum)
+    if (!datum || m_database->SorterIsProfileModified())
         return false;
     for (; datum; datum = m_database->NotifyGetNext(DB_NOTIFY_PROFILES, datum)) {
         const DbSharedValue* const shared = DbFindShared(datum->GetId());
@@ -106,8 +112,7 @@ bool CDbProfileListImpl::IsOnlySharedModified() const
     return true;
 }
 
-EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename, CDbProfileItem* original, bool withoutnames,
-                                  bool noshortcuts, bool keepname)
+EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename)
 {
     if (!name || !name[0]) {
         OsLogError("must specify a name when creating a profile...");
@@ -119,127 +124,97 @@ EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename,
         OsLogError("Invalid graphic filename...");
         return OS_STS_BUSY;
     }
-    if (!Current())
+    CDbProfileItem* const current = Current();
+    if (!current)
         return OS_STS_FAIL;
-    const std::string wanted = name;  // which may be a name of the list itself
-    const std::string type = Current()->GetProfileType();
-    const char* const picture = graphicfilename && graphicfilename[0] ? graphicfilename : Current()->GetGraphicFilename();
-    if (!noshortcuts && !IsProfileModified() && !Current()->IsProfileHidden() && IsShownAs(*Current(), name) &&
-        strcmp(DbFileName(picture), DbFileName(Current()->GetGraphicFilename())) == 0)
-        return OS_STS_SUCCESS;
-    EOSSTS status = CheckNewName(name);
-    if (status != OS_STS_SUCCESS)
-        return status;
-
-    const unsigned installed = Find([&](const CDbProfileItem& item) {
-        return item.IsProfileInstalled() && !item.IsProfileUser() && !item.IsProfileHidden() && IsShownAs(item, name);
-    });
-    if (!noshortcuts && installed < kSlots && IsOnlySharedModified()) {
-        status = m_items[0]->SaveShare();
-        if (status != OS_STS_SUCCESS) {
-            OsLogError("SaveShare failed...");
-            return status;
-        }
-        Current()->NoteSaved();
-        status = ResetAllProfileNotifications();
-        m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
-        return status;
+    const bool isnamed = current->IsNamed(name);
+    const bool isversion = isnamed && !current->IsProfileUser();
+    if (isnamed && !HasOtherGraphic(*current, graphicfilename)) {
+        if (isversion)
+            return SaveCurrent();
+        if (!IsProfileModified() && !current->IsProfileHidden() && !IsGone(*current))
+            return OS_STS_SUCCESS;
     }
-
-    // Under the name of an installed profile only that one itself can be copied.
-    const bool isgiven = original != nullptr;
-    if (!isgiven) {
-        const unsigned slot = Find([&](const CDbProfileItem& item) {
-            return item.IsProfileInstalled() && IsShownAs(item, name) && (&item == Current() || !IsHiddenCopy(item));
-        });
-        original = slot < kSlots ? m_items[slot] : nullptr;
-        if (original && original != Current()) {
-            OsLogError("Name is inuse...<%s>", name);
-            return OS_STS_BUSY;
-        }
-    }
-    if (original && original->IsProfileReadonly()) {
-        OsLogError("profile is readonly...%s", name);
-        return OS_STS_NODATA;
-    }
-    status = CreateFile(wanted.c_str(), graphicfilename, type.c_str(), original, isgiven, withoutnames, keepname);
-    if (status != OS_STS_SUCCESS)
-        return status;
-    if (original && !isgiven)
-        original->SetProfileHidden(true);
-    status = ResetAllProfileNotifications();
-    m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
-    return status;
+    if (const EOSSTS refused = CheckNewName(name))
+        return refused;
+    return CreateFile({.name = isversion ? nullptr : name,
+                       .graphicfilename = graphicfilename,
+                       .installed = isversion ? current : nullptr});
 }
 
-// Makes the new profile the current one. Its values are those of the database.
-EOSSTS CDbProfileListImpl::CreateFile(const char* name, const char* graphicfilename, const char* type,
-                                      CDbProfileItem* original, bool isgiven, bool withoutnames, bool keepname)
+// Makes the new profile the current one.
+EOSSTS CDbProfileListImpl::CreateFile(const NewProfile& wanted)
 {
     constexpr int kAttempts = 3;
     constexpr int kWaitMs = 10;
-    unsigned slot = 0;
-    while (slot < kSlots && m_items[slot])
-        ++slot;
-    if (slot == kSlots) {
-        OsLogSerious("Can't create profile...%u <%s>", kSlots, name);
-        return OS_STS_FAIL;
+    CDbProfileItem* const installed = wanted.installed;
+    if (installed && installed->IsProfileReadonly()) {
+        OsLogError("profile is readonly...%s", installed->GetName());
+        return OS_STS_NODATA;
     }
     std::string id, filename;
     for (int attempt = 1;; ++attempt) {
-        id = original ? original->GetId() : DbProfileTime();
+        id = installed ? installed->GetId() : DbProfileTime();
         // The id may come from a file: it must not lead out of the folder.
         if (id.empty() || id.find('/') != std::string::npos) {
             OsLogSerious("bad profile id...<%s>", id.c_str());
             return OS_STS_FAIL;
         }
-        filename = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, (id + ".profile").c_str());
-        if (!COsFile::Exists(filename.c_str()) || SetDamagedAside(filename, m_database))
+        filename = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, (id + kDbProfileEnding).c_str());
+        if (IsFree(filename, m_database))
             break;
         if (attempt == kAttempts) {
-            OsLogSerious("File already exists...%u <%s> <%s>", slot, name, filename.c_str());
+            OsLogSerious("File already exists...<%s> <%s>", wanted.name ? wanted.name : "", filename.c_str());
             return OS_STS_FAIL;
         }
         COsTime::Sleep(kWaitMs, OS_UNIT, __LINE__);
     }
 
-    CDbProfileItem* const item = NewItem(OS_CFGPATHMODE_USER, filename.c_str(), graphicfilename);
+    CDbProfileItem* const item = NewItem(OS_CFGPATHMODE_USER, filename.c_str(), wanted.graphicfilename);
     if (!item)
         return OS_STS_FAIL;
-    const unsigned former = m_current;
-    m_items[slot] = item;
-    m_current = slot;
     item->SetId(id.c_str());
-    item->SetName(name);
-    item->SetProfileHidden(false);
+    item->SetProfileHidden(wanted.hidden);
     item->SetProfileUser();
     item->SetDriverVersion("01000000");
     item->SetFamily(OsCfgSetting(OS_CFGTAG_MODELDIRECTORY));
     item->SetGroup("profileall");
-    if (original) {
-        if (!item->GetGraphicFilename()[0])
-            item->SetGraphicFilename(original->GetGraphicFilename());
-        if (original->IsProfileInstalled())
-            item->SetProfileInstalled();
-        if (original->IsProfileDatabaseResource())
+    item->SetProfileType(Current()->GetProfileType());
+    if (installed) {
+        item->SetProfileInstalled();
+        if (installed->IsProfileDatabaseResource())
             item->SetProfileDatabaseResource();
-        if (!withoutnames)
-            item->CopyDbProfileLocale(original);
-        if (!keepname)
-            item->SetName(original->GetName());
+        if (!item->GetGraphicFilename()[0])
+            item->SetGraphicFilename(installed->FindGraphic());
+        item->TakeNames(*installed);
     }
-    item->SetProfileType(type);
-    if (isgiven)
-        item->FixLocale(original, false);
+    if (wanted.name)
+        item->SetOnlyName(wanted.name);
 
-    if (item->Save(m_items[0]) == OS_STS_SUCCESS)
-        return OS_STS_SUCCESS;
-    OsLogSerious("Save failed...%u <%s>", slot, name);
-    if (COsFile::Exists(filename.c_str()))
-        COsFile::Delete(filename.c_str(), OS_FILETYPE_FILE);
+    const bool existed = COsFile::Exists(filename.c_str());
+    const EOSSTS status = item->SaveNew(wanted.withsettings ? m_items[0] : nullptr, installed);
+    // The version of an installed profile that has been deleted gives way.
+    unsigned slot = Find([&](const CDbProfileItem& other) { return filename == other.GetFilename(); });
+    if (slot == kSlots)
+        slot = static_cast<unsigned>(std::find(m_items, m_items + kSlots, nullptr) - m_items);
+    if (status != OS_STS_SUCCESS || slot == kSlots) {
+        OsLogSerious("Save failed...%u <%s>", slot, item->GetName());
+        if (!existed && COsFile::Exists(filename.c_str()))
+            COsFile::Delete(filename.c_str(), OS_FILETYPE_FILE);
+        CDbProfileItem* failed = item;
+        OsDelete(failed);
+        return OS_STS_FAIL;
+    }
+    const bool isapplied = wanted.withsettings || m_applied == GetRevisions();
     OsDelete(m_items[slot]);
-    m_current = former;
-    return OS_STS_FAIL;
+    m_items[slot] = item;
+    m_current = slot;
+    if (installed)
+        installed->SetProfileHidden(true);
+    if (isapplied)
+        m_applied.first = item->GetRevision();
+    m_folderchanged = true;
+    return OS_STS_SUCCESS;
 }
 
 // Saving and renaming
@@ -255,24 +230,50 @@ EOSSTS CDbProfileListImpl::Save()
         OsLogError("Save failed, profile is marked as readonly...");
         return OS_STS_NODATA;
     }
-    if (current->IsProfileUser()) {
-        const EOSSTS status = current->Save(m_items[0]);
-        if (status != OS_STS_SUCCESS) {
-            OsLogError("Save failed...");
-            return status;
-        }
-    } else {
-        const EOSSTS status = Create(current->GetLocaleText(/*language=*/nullptr), /*graphicfilename=*/nullptr, current,
-                                     /*withoutnames=*/false, /*noshortcuts=*/false, /*keepname=*/false);
-        if (status != OS_STS_SUCCESS) {
-            OsLogSerious("Save failed...");
-            return status;
-        }
-        if (Current()->IsProfileUser())
-            current->SetProfileHidden(true);
+    return SaveCurrent();
+}
+
+EOSSTS CDbProfileListImpl::SaveCurrent()
+{
+    CDbProfileItem* const current = Current();
+    if (!current->IsProfileUser() && !current->IsProfileHidden() && !IsGone(*current)) {
+        if (!IsProfileModified())
+            return OS_STS_SUCCESS;
+        if (IsOnlySharedModified())
+            return SaveShare();
     }
+    if (!current->IsProfileUser())
+        return CreateFile({.installed = current});
+    // The name of a profile that has been deleted may be another one's by now.
+    if (IsGone(*current) && Find([&](const CDbProfileItem& item) {
+                                return &item != current && !item.IsProfileHidden() && item.IsNamed(current->GetName());
+                            }) < kSlots) {
+        OsLogError("Name is inuse...<%s>", current->GetName());
+        return OS_STS_BUSY;
+    }
+    const EOSSTS status = current->Save(m_items[0]);
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("Save failed...");
+        return status;
+    }
+    m_applied.first = current->GetRevision();
     m_folderchanged = true;
     return OS_STS_SUCCESS;
+}
+
+// The installed profile stays the current one.
+EOSSTS CDbProfileListImpl::SaveShare()
+{
+    EOSSTS status = m_items[0]->SaveShare();
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("SaveShare failed...");
+        return status;
+    }
+    Current()->NoteSaved();
+    m_applied.first = Current()->GetRevision();
+    status = ResetAllProfileNotifications();
+    m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
+    return status;
 }
 
 EOSSTS CDbProfileListImpl::Save(const char* group, char* filename, unsigned filenamesize, unsigned* size)
@@ -319,7 +320,7 @@ EOSSTS CDbProfileListImpl::CheckRename(const char* name, const char* graphicfile
         return OS_STS_BUSY;
     }
     for (const CDbProfileItem* const item : m_items) {
-        if (!item || item == current || !IsShownAs(*item, newname.c_str()))
+        if (!item || item == current || !item->IsNamed(newname.c_str()))
             continue;
         if (strcmp(item->GetId(), current->GetId()) == 0)
             break;  // the copy takes back the name of its original
@@ -342,30 +343,24 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
         return OS_STS_FAIL;
     if (const EOSSTS refused = CheckRename(name, graphicfilename))
         return refused;
-    const std::string newname = name && name[0] ? name : current->GetLocaleText(nullptr);
-    if (current->IsProfileUser()) {
-        const unsigned original = Find([&](const CDbProfileItem& item) {
-            return current->IsProfileInstalled() && !item.IsProfileUser() && strcmp(item.GetId(), current->GetId()) == 0;
-        });
-        const EOSSTS status =
-            current->Rename(newname.c_str(), graphicfilename, original < kSlots ? m_items[original] : nullptr);
-        if (status != OS_STS_SUCCESS) {
-            OsLogError("Rename failed...<%s>", newname.c_str());
-            return status;
-        }
-        m_folderchanged = true;
-        return OS_STS_SUCCESS;
-    }
+    const bool hasname = name && name[0] && !IsShownAs(*current, name);
+    if (!current->IsProfileUser())
+        return hasname || HasOtherGraphic(*current, graphicfilename) ? CreateFile({.name = hasname ? name : nullptr,
+                                                                                   .graphicfilename = graphicfilename,
+                                                                                   .installed = current,
+                                                                                   .withsettings = false})
+                                                                     : OS_STS_SUCCESS;
 
-    const bool changed = !IsShownAs(*current, newname.c_str());
-    if (!(graphicfilename && graphicfilename[0]) && !changed)
-        return OS_STS_SUCCESS;
-    const EOSSTS status = Create(newname.c_str(), graphicfilename, current, changed, false, changed);
+    const bool isapplied = m_applied == GetRevisions();
+    const unsigned installed = current->IsProfileInstalled() ? FindInstalled(*current) : kSlots;
+    const EOSSTS status =
+        current->Rename(hasname ? name : nullptr, graphicfilename, installed < kSlots ? m_items[installed] : nullptr);
     if (status != OS_STS_SUCCESS) {
-        OsLogSerious("Save failed...");
+        OsLogError("Rename failed...<%s>", name ? name : "");
         return status;
     }
-    current->SetProfileHidden(true);
+    if (isapplied)
+        m_applied = GetRevisions();
     m_folderchanged = true;
     return OS_STS_SUCCESS;
 }
@@ -416,20 +411,11 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
     // An installed profile stays in the list, behind a hidden copy that keeps it away for good. What can't be deleted stays
     // the current one.
     if (current->IsProfileInstalled()) {
-        if (!current->IsProfileUser()) {
-            const EOSSTS status =
-                Create(current->GetLocaleText(/*language=*/nullptr), /*graphicfilename=*/nullptr, /*original=*/nullptr,
-                       /*withoutnames=*/false, /*noshortcuts=*/true, /*keepname=*/false);
-            if (status != OS_STS_SUCCESS) {
-                OsLogSerious("Create failed...<%s>", current->GetName());
-                return status;
-            }
-        }
-        Current()->SetProfileHidden(true);
-        if (Current()->Save(nullptr) != OS_STS_SUCCESS) {
-            Current()->SetProfileHidden(false);
-            return OS_STS_FAIL;
-        }
+        const EOSSTS status = current->IsProfileUser()
+                                  ? current->Hide()
+                                  : CreateFile({.installed = current, .withsettings = false, .hidden = true});
+        if (status != OS_STS_SUCCESS)
+            return status;
     } else {
         if (!DeleteFileOf(*current))
             return OS_STS_FAIL;

@@ -2,7 +2,6 @@
 // Finds the profiles of the open scanner: from the driver itself, from the model's folder and from the user's.
 
 #include <cstring>
-#include <set>
 
 #include "db/core/db_cdbstamps.h"
 #include "db/core/db_cfg.h"
@@ -10,12 +9,9 @@
 #include "db/profiles/db_profilefolder.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/os_cosstring.h"
-#include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
-
-constexpr size_t kMostProfiles = 1000;  // of all users
 
 // Profiles that the driver itself made have the time of their creation as id and file name.
 bool IsScannerProfileFile(const char* name)
@@ -83,60 +79,55 @@ int CDbProfileList::CheckConfig(EDBPROFILECONFIG mask)
 
 EOSSTS CDbProfileListImpl::Load(bool headeronly, const char* text)
 {
-    constexpr int kAttempts = 10;
     if (text && text[0] && m_loadtext)
         COsString::SStrCpy(m_loadtext.get(), COsMem::ReportimageSize(), text);
     DbProfileFolder::TidyUpUnlessBusy();
-    // Another program may import meanwhile. The settings themselves are read only once.
-    for (int attempt = 1;; ++attempt) {
-        const DbFolderWatch folder(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED));
-        const EOSSTS status = LoadAll(headeronly || attempt > 1);
-        if (status != OS_STS_SUCCESS || attempt == kAttempts || !folder.HasChanged())
-            return status;
-    }
-}
-
-EOSSTS CDbProfileListImpl::LoadAll(bool headeronly)
-{
     m_current = 0;
+    m_applied = {};
+    m_files.clear();
+    m_folder = {};
     for (CDbProfileItem*& item : m_items)
         OsDelete(item);
 
     m_items[0] = NewItem(OS_CFGPATHMODE_USER, nullptr);
     if (!m_items[0])
         return OS_STS_FAIL;
-    const bool skipinstalled = m_loadtext && strstr(m_loadtext.get(), "<skipinstalledprofiles>true</skipinstalledprofiles>");
     const EOSSTS status =
-        m_items[0]->Load(headeronly, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false, skipinstalled);
+        m_items[0]->Load(headeronly, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false, SkipsInstalled());
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...");
         return status;
     }
 
     unsigned next = 1;
-    if (!skipinstalled && LoadInstalled(next) != OS_STS_SUCCESS)
-        return OS_STS_FAIL;
-    const unsigned originals = skipinstalled ? 0 : next;
-    if (ConvertFormerFamily() != OS_STS_SUCCESS || LoadUser(next, originals) != OS_STS_SUCCESS)
+    if ((!SkipsInstalled() && LoadInstalled(next) != OS_STS_SUCCESS) || ConvertFormerFamily() != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     const std::string shared = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, "profile.shared");
     CDbProfileItem* loaded = nullptr;
-    if (COsFile::Exists(shared.c_str()) &&
-        LoadFile(next, shared.c_str(), OS_CFGPATHMODE_USER, false, loaded) != OS_STS_SUCCESS)
+    if (COsFile::Exists(shared.c_str()) && LoadFile(next, shared.c_str(), loaded) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    TellApart();
-
-    // The user's copy of the default profile takes its place, also as the first one.
-    if (m_items[0]->IsProfileHidden()) {
-        const unsigned copy = Find([this](const CDbProfileItem& item) {
-            return item.IsProfileUser() && !item.IsProfileHidden() && strcmp(item.GetId(), m_items[0]->GetId()) == 0;
-        });
-        const unsigned visible = FindVisible();
-        m_current = copy < kSlots ? copy : visible < kSlots ? visible : 0;
-    }
+    m_current = FindFirst();
+    Follow();
     m_database->NotifyResetProfiles();
     m_loadedbutnotset = true;
     return OS_STS_SUCCESS;
+}
+
+bool CDbProfileListImpl::SkipsInstalled() const
+{
+    return m_loadtext && strstr(m_loadtext.get(), "<skipinstalledprofiles>true</skipinstalledprofiles>");
+}
+
+// The user's version of the default profile takes its place, also as the first one.
+unsigned CDbProfileListImpl::FindFirst() const
+{
+    if (!m_items[0]->IsProfileHidden())
+        return 0;
+    const unsigned version = Find([this](const CDbProfileItem& item) {
+        return item.IsProfileUser() && !item.IsProfileHidden() && strcmp(item.GetId(), m_items[0]->GetId()) == 0;
+    });
+    const unsigned visible = FindVisible();
+    return version < kSlots ? version : visible < kSlots ? visible : 0;
 }
 
 CDbProfileItem* CDbProfileListImpl::NewItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename)
@@ -147,18 +138,17 @@ CDbProfileItem* CDbProfileListImpl::NewItem(EOSCFGPATHMODE pathmode, const char*
     return item;
 }
 
-EOSSTS CDbProfileListImpl::LoadFile(unsigned& next, const char* filename, EOSCFGPATHMODE pathmode, bool convertini,
-                                    CDbProfileItem*& loaded)
+EOSSTS CDbProfileListImpl::LoadFile(unsigned& next, const char* filename, CDbProfileItem*& loaded)
 {
     loaded = nullptr;
     if (next >= kSlots) {
         OsLogSerious("Too many profiles...%u <%s>", kSlots, filename);
         return OS_STS_SUCCESS;
     }
-    CDbProfileItem* item = NewItem(pathmode, filename);
+    CDbProfileItem* item = NewItem(OS_CFGPATHMODE_USER, filename);
     if (!item)
         return OS_STS_FAIL;
-    if (item->Load(false, true, convertini, false, false) != OS_STS_SUCCESS) {
+    if (item->Load(false, true, /*convertini=*/false, false, false) != OS_STS_SUCCESS) {
         OsLogSerious("Load failed...<%s>", filename);
         OsDelete(item);
         return OS_STS_SUCCESS;
@@ -176,72 +166,12 @@ EOSSTS CDbProfileListImpl::LoadInstalled(unsigned& next)
             continue;
         }
         CDbProfileItem* loaded;
-        if (LoadFile(next, file.Info().szPath, OS_CFGPATHMODE_USER, false, loaded) != OS_STS_SUCCESS)
+        if (LoadFile(next, file.Info().szPath, loaded) != OS_STS_SUCCESS)
             return OS_STS_FAIL;
         if (loaded)
             loaded->SetProfileInstalled();
     }
     return OS_STS_SUCCESS;
-}
-
-// A user's profile with the id of an installed one is his version of it: the original is hidden, also when he deleted it
-// and the copy is hidden too.
-EOSSTS CDbProfileListImpl::LoadUser(unsigned& next, unsigned originals)
-{
-    OsDamagedFiles damaged;
-    for (const OsSharedFile& file : OsListSharedFiles(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED),
-                                                      kDbProfileEnding, kMostProfiles)) {
-        CDbProfileItem* copy;
-        if (damaged.AreEnough(file))
-            break;
-        if (LoadFile(next, file.path.c_str(), OS_CFGPATHMODE_SHARED, true, copy) != OS_STS_SUCCESS)
-            return OS_STS_FAIL;
-        if (!copy) {
-            damaged.Add();
-            continue;
-        }
-        copy->SetProfileUser();
-        const unsigned slot = Find(
-            [&](const CDbProfileItem& item) {
-                return item.IsProfileInstalled() && strcmp(item.GetId(), copy->GetId()) == 0;
-            },
-            originals);
-        if (slot == kSlots)
-            continue;
-        if (m_items[slot]->IsProfileDefault())
-            copy->SetProfileDatabaseResource();
-        copy->SetProfileInstalled();
-        copy->FixLocale(m_items[slot], false);
-        m_items[slot]->SetProfileHidden(true);
-    }
-    return OS_STS_SUCCESS;
-}
-
-// Who chooses, saves or deletes a profile names it. A former version's may have the name of one of today's, and two programs
-// may have used the same one; such a profile is shown as "Color (2)".
-void CDbProfileListImpl::TellApart()
-{
-    std::set<std::string> taken;
-    const auto take = [&taken](const CDbProfileItem& item) { taken.insert({item.GetName(), item.GetLocaleText(nullptr)}); };
-    enum Rank { kFixed, kCopy, kOwn, kConverted };
-    const auto rank = [](const CDbProfileItem& item) {
-        return !item.IsProfileUser() || item.IsProfileReadonly() ? kFixed
-               : item.IsProfileInstalled()                       ? kCopy
-               : item.GetDriverVersion()[0]                      ? kOwn
-                                                                 : kConverted;
-    };
-    for (const Rank turn : {kFixed, kCopy, kOwn, kConverted}) {
-        for (CDbProfileItem* const item : m_items) {
-            if (!item || item->IsProfileHidden() || rank(*item) != turn)
-                continue;
-            const std::string name = item->GetLocaleText(nullptr);
-            for (int number = 2;
-                 turn != kFixed && (taken.contains(item->GetLocaleText(nullptr)) || taken.contains(item->GetName()));
-                 ++number)
-                item->SetOnlyName(name, " (" + std::to_string(number) + ")");
-            take(*item);
-        }
-    }
 }
 
 // Drivers of former families kept their profiles below their own folders: those of the folder used last are converted.

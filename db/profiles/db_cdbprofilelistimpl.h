@@ -2,10 +2,16 @@
 // The profiles of one database, in slots: the default profile in slot 0, then the installed ones, then the user's. Every
 // search runs over all slots in ascending order.
 
+#include <map>
+#include <memory>
+#include <utility>
+
 #include "db/core/db_snapshot.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelist.h"
+#include "db/profiles/db_profilefolder.h"
 #include "os/core/os_habits.h"
+#include "os/files/os_sharedtext.h"
 
 class CDbProfileListImpl {
 public:
@@ -29,6 +35,12 @@ public:
     void Free();
     void Dump();
 
+    // Other programs change the folder of the user's profiles, too. Follow takes that into the list; the settings stay as
+    // they are. Whoever is going to change the folder takes a turn first: it keeps the others away while it lives, and
+    // follows.
+    void Follow();
+    std::shared_ptr<DbProfileFolder> TakeTurn();
+
     // Choosing
     EOSSTS SetCurrent(const char* name);
     EOSSTS SetCurrentNonScanner(const char* name);
@@ -45,9 +57,8 @@ public:
     EOSSTS UpdateShare(EDBID id);
     EOSSTS ResetAllProfileNotifications();
 
-    // Editing. Original: the profile that the new one is made from; it keeps the original's name, unless keepname is set.
-    EOSSTS Create(const char* name, const char* graphicfilename, CDbProfileItem* original, bool withoutnames,
-                  bool noshortcuts, bool keepname);
+    // Editing, in a turn
+    EOSSTS Create(const char* name, const char* graphicfilename);
     EOSSTS Save();
     EOSSTS Save(const char* group, char* filename, unsigned filenamesize, unsigned* size);
     EOSSTS Rename(const char* name, const char* graphicfilename);
@@ -78,24 +89,59 @@ private:
         return Find([](const CDbProfileItem& item) { return !item.IsProfileHidden(); });
     }
 
+    // A file of the user's folder, as it was when it was read.
+    struct File {
+        OsFileStamp stamp;
+        bool damaged = false;
+        bool own = false;  // of the process's user
+        size_t place = 0;  // in the list
+    };
+    using Files = std::map<std::string, File>;
+    // Which states of the current profile and of the machine's own values the database has got.
+    using Revisions = std::pair<unsigned, unsigned>;
+
+    bool HasChosen() const { return m_applied != Revisions{}; }
+    bool SkipsInstalled() const;
+    unsigned FindFirst() const;  // the current profile before one has been chosen
+
     void FirstRunCopy();
-    EOSSTS LoadAll(bool headeronly);
     CDbProfileItem* NewItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename = nullptr);
     // Fills the next slot. Answers 1 only when no profile can be made at all; one that doesn't load is left out.
-    EOSSTS LoadFile(unsigned& next, const char* filename, EOSCFGPATHMODE pathmode, bool convertini, CDbProfileItem*& loaded);
+    EOSSTS LoadFile(unsigned& next, const char* filename, CDbProfileItem*& loaded);
     EOSSTS LoadInstalled(unsigned& next);
-    EOSSTS LoadUser(unsigned& next, unsigned originals);
     EOSSTS ConvertFormerFamily();
-    void TellApart();
     EOSSTS Reload();
+
+    std::shared_ptr<DbProfileFolder> LockFolder();
+    void ReadFolder();
+    bool ReadFile(const std::string& path, File& file);
+    // Another program has deleted it; the current profile stays all the same.
+    bool IsGone(const CDbProfileItem& item) const;
+    void RemoveMissing();
+    void Sort();
+    unsigned FindInstalled(const CDbProfileItem& version) const;
+    static void StandIn(CDbProfileItem& version, CDbProfileItem& installed);
+    void TellApart();
+    void KeepNumber(CDbProfileItem& item);
 
     EOSSTS CheckNewName(const char* name) const;
     EOSSTS CheckRename(const char* name, const char* graphicfilename);
     bool IsOnlySharedModified() const;
-    EOSSTS CreateFile(const char* name, const char* graphicfilename, const char* type, CDbProfileItem* original,
-                      bool isgiven, bool withoutnames, bool keepname);
+    // A profile of the user's own or, when the current one is an installed profile, his version of that. It then keeps the
+    // name unless it gets another one.
+    struct NewProfile {
+        const char* name = nullptr;
+        const char* graphicfilename = nullptr;
+        CDbProfileItem* installed = nullptr;
+        bool withsettings = true;  // those of the database, not the installed profile's
+        bool hidden = false;       // the installed profile is deleted
+    };
+    EOSSTS CreateFile(const NewProfile& wanted);
+    EOSSTS SaveCurrent();
+    EOSSTS SaveShare();
     void RemoveSlot(unsigned slot);
 
+    Revisions GetRevisions() const { return {Current()->GetRevision(), m_items[0]->GetRevision()}; }
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile
     void FollowLimits();
@@ -109,6 +155,10 @@ private:
     bool m_loadedbutnotset = false;  // no profile has been applied since the load
     DbSnapshot m_start;  // as the session found the settings: the rules have worked them out from the model's defaults
     bool m_folderchanged = false;
+    Files m_files;
+    OsFileStamp m_folder;
+    std::weak_ptr<DbProfileFolder> m_turn;
+    Revisions m_applied = {};
     bool m_counted = false;      // choosing the current profile again changes numbers
     std::string m_filteredtype;  // of the profiles that this scanner can't use
 };

@@ -11,6 +11,7 @@
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_text.h"
 #include "os/core/os_utf8.h"
+#include "os/files/os_sharedpath.h"
 #include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -55,7 +56,12 @@ bool DbFiles::Next()
     return true;
 }
 
-std::string DbSoundText(std::string_view text)
+static bool IsBadControl(char c)
+{
+    return c && OsIsBareControl(static_cast<unsigned char>(c));
+}
+
+std::string DbSoundText(std::string_view text, bool keepcontrols)
 {
     std::string sound;
     sound.reserve(text.size());
@@ -67,7 +73,7 @@ std::string DbSoundText(std::string_view text)
             if (latin && byte >= 0x80)
                 sound += {static_cast<char>(0xC0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3F))};
             else
-                sound += c && OsIsBareControl(byte) ? '?' : c;
+                sound += !keepcontrols && IsBadControl(c) ? '?' : c;
         }
         text.remove_prefix(one.size());
     }
@@ -95,6 +101,7 @@ EOSSTS DbProfileText::Read(const char* path, size_t size)
 EOSSTS DbProfileText::Take(std::string_view bytes)
 {
     text = DbSoundText(bytes);
+    withcontrols = std::ranges::any_of(bytes, IsBadControl) ? DbSoundText(bytes, /*keepcontrols=*/true) : "";
     if (bytes.size() > kProfileSmallest)
         return OS_STS_SUCCESS;
     OsLogSerious("OsMemGetSettings failed...%d", static_cast<int>(bytes.size()));
@@ -158,6 +165,15 @@ bool DbProfileText::IsProfile() const
             return true;
     OsLogSerious("database tag not found...");
     return false;
+}
+
+std::string DbProfileText::Rules(COsXml& xml) const
+{
+    int offset = 0;
+    int size = 0;
+    if (xml.NodeGetContentLocation(&offset, &size) != OS_STS_SUCCESS)
+        return "";
+    return std::string(DbWithoutMark(withcontrols.empty() ? text : withcontrols).substr(offset, size));
 }
 
 std::string DbXmlName(COsXml& xml)
@@ -233,16 +249,28 @@ static EOSSTS ReplaceInProfiles(const char* filename, const std::function<EOSSTS
     return status;
 }
 
-EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task)
+EOSSTS DbSaveDocument(const char* filename, std::string_view document)
 {
-    return ReplaceInProfiles(filename, [&](const char* temporary) {
-        return COsFile::WriteFile(temporary, task.GetTaskBuffer(), false, true, -1, task.Size());
+    return ReplaceInProfiles(filename, [=](const char* temporary) {
+        return COsFile::WriteFile(temporary, document.data(), /*quiet=*/false, /*flush=*/true, -1, document.size());
     });
 }
 
 EOSSTS DbCopyFile(const char* source, const char* filename)
 {
     return ReplaceInProfiles(filename, [=](const char* temporary) { return COsFile::Copy(source, temporary); });
+}
+
+bool DbIsSameFile(const char* one, const char* other)
+{
+    constexpr size_t kLargestPicture = 64 << 20;
+    struct stat first;
+    struct stat second;
+    std::string bytes;
+    std::string others;
+    return OsPathStat(one, &first) == 0 && OsPathStat(other, &second) == 0 && first.st_size == second.st_size &&
+           OsReadLimited(one, kLargestPicture, bytes) == OS_STS_SUCCESS &&
+           OsReadLimited(other, kLargestPicture, others) == OS_STS_SUCCESS && bytes == others;
 }
 
 void DbStore(CDbDatum* datum, int value)

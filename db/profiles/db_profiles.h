@@ -42,13 +42,14 @@ private:
 
 // What a profile file holds, as documents can hold it: a line or content that isn't UTF-8 is Latin-1, and what XML can't
 // hold becomes "?".
-std::string DbSoundText(std::string_view text);
+std::string DbSoundText(std::string_view text, bool keepcontrols = false);
 // Whether a name that comes from outside needs none of that.
 bool DbIsSoundText(std::string_view text);
 
 // A profile file's sound text. A document ends with a zero byte that belongs to it.
 struct DbProfileText {
     std::string text;
+    std::string withcontrols;  // the same with its control characters; empty when it has none
 
     // Size: only the first bytes, 0 for all. Both say why they can't.
     EOSSTS Read(const char* path, size_t size = 0);
@@ -62,6 +63,8 @@ struct DbProfileText {
     EOSSTS ParseHeader(COsXml& xml) const;
     // Whether a profile of either form can be read from it.
     bool IsProfile() const;
+    // The sorting rules, when the document stands on them. A bar code may hold control characters.
+    std::string Rules(COsXml& xml) const;
 };
 
 // Walks the children of the document's current element, which is the current one again in the end:
@@ -105,9 +108,11 @@ struct DbProfilePlace {
 // exchanged meanwhile, and the new file with it.
 EOSSTS DbReplaceFile(const char* filename, const std::function<EOSSTS(const char* temporary)>& write);
 bool DbIsTemporary(std::string_view name);  // such a file: a program is writing it, or has been ended meanwhile
-// Save a document with its terminating zero byte, and copy a file. What stands there is replaced only by a complete one.
-EOSSTS DbSaveDocument(const char* filename, COsXmlTask& task);
+// Save a document, which has its terminating zero byte, and copy a file. What stands there is replaced only by a complete
+// one.
+EOSSTS DbSaveDocument(const char* filename, std::string_view document);
 EOSSTS DbCopyFile(const char* source, const char* filename);
+bool DbIsSameFile(const char* one, const char* other);  // byte by byte
 
 // Puts a value straight into a setting, as its current and its profile's value. The rules run when all are in.
 void DbStore(CDbDatum* datum, int value);

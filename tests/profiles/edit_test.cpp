@@ -3,8 +3,12 @@
 #include <fstream>
 
 #include "db/core/db_snapshot.h"
+#include "db/sorting/db_cdbsorter.h"
+#include "os/core/os_coslocale.h"
+#include "os/core/os_habits.h"
 #include "tests/profiles/profiles_fixture.h"
 #include "tests/support/common/smalldisk.h"
+#include "tests/support/driver/sortrules.h"
 
 namespace {
 
@@ -217,17 +221,118 @@ TEST_F(Profiles, RefusesNamesThatWouldMislead)
     EXPECT_EQ(Database()->ProfileSetCurrent("nobody"), 1);
 }
 
-// A picture belongs to its profile: it stays when its source goes.
+// A picture belongs to its profile: it stays when its source goes, and when another profile gets one of that name.
 TEST_F(Profiles, KeepsAPictureOfItsOwn)
 {
+    const auto picture = [&](const char* name) {
+        const std::string item = Database()->ProfileSetCurrent(name) == 0 ? Database()->ProfileReportProfileItem(1) : "";
+        char path[512] = "";
+        COsXml::GetContent(item.c_str(), "<graphicfilename>", "</graphicfilename>", path, sizeof path, true);
+        return OsTestInstallation::Read(path);
+    };
+    const std::string installed = picture("Color");
+    const std::string given = m_installation.Var("/elsewhere/colordocument.png");
+    OsTestInstallation::Write(given, "one");
+    EXPECT_EQ(Database()->ProfileCreate("A", given.c_str()), 0);
+    OsTestInstallation::Write(given, "two");
+    EXPECT_EQ(Database()->ProfileCreate("B", given.c_str()), 0);
+    ASSERT_EQ(Database()->ProfileSetCurrent("Grayscale"), 0);
+    EXPECT_EQ(Database()->ProfileRename("Grayscale", given.c_str()), 0);
+    OsTestInstallation::Write(given, "three");
+    EXPECT_EQ(Database()->ProfileRename("Grayscale", given.c_str()), 0);
+    std::filesystem::remove(given);
+    for (const bool anew : {false, true}) {
+        if (anew)
+            Restart();
+        EXPECT_EQ(picture("A"), "one");
+        EXPECT_EQ(picture("B"), "two");
+        EXPECT_EQ(picture("Grayscale"), "three");
+        EXPECT_EQ(picture("Color"), installed);
+    }
+}
+
+// The list shows an installed profile in the user's language; applications choose it by its stored name.
+TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
+{
+    const auto begin = [this](const char* language) {
+        Restart();
+        Set(DB_ID_LANGUAGE, g_poslocale->GetLanguageId(language));
+    };
+    begin("de_deu");
     const std::string picture = m_installation.Var("/elsewhere/mine.png");
     OsTestInstallation::Write(picture, "png");
-    EXPECT_EQ(Database()->ProfileCreate("A", picture.c_str()), 0);
-    std::filesystem::remove(picture);
+    for (const char* const taken : {"Color", "Farbe"})
+        EXPECT_EQ(Database()->ProfileCreate(taken, nullptr), 4) << taken;
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    EXPECT_EQ(Database()->ProfileRename(nullptr, picture.c_str()), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    EXPECT_EQ(Database()->ProfileCreate("Farbe", nullptr), 4) << "his own version by now";
+    EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    EXPECT_EQ(Database()->ProfileRename("Farbe", picture.c_str()), 0);
+    begin("de_deu");
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale"}));
+
+    // A model without that profile. Its new name is the same for everybody.
+    std::string text = OsTestInstallation::Read(Folder("20260101080000002.profile"));
+    std::filesystem::remove(Folder("20260101080000002.profile"));
+    OsTestInstallation::Write(Folder("7.profile"), text.replace(text.find("20260101080000002"), 17, "7"));
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color (2)"), 0);
+    EXPECT_EQ(Database()->ProfileRename("Rechnungen", nullptr), 0);
+    begin("fr_fra");
+    EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find("<text><![CDATA[Rechnungen]]>"), std::string::npos);
+}
+
+// Two programs may have used one name before they followed each other.
+TEST_F(Profiles, NumberOfADoubleNameStays)
+{
+    ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    const std::string first = *Files().begin();
+    OsTestInstallation::Write(Folder("3.profile"), OsTestInstallation::Read(Folder(first)));
     Restart();
-    const std::string kept = Folder("graphics/mine.png");
-    EXPECT_EQ(OsTestInstallation::Read(kept), "png");
-    EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find(kept), std::string::npos);
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale", "Mine", "Mine (2)"}));
+    ASSERT_EQ(Database()->ProfileSetCurrent("Mine"), 0);
+    EXPECT_EQ(Database()->ProfileDelete(nullptr), 0);
+    Restart();
+    EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale", "Mine (2)"}));
+}
+
+// A scanner of the same family that has less: what it doesn't know stays in the file. A bar code may hold a control
+// character.
+TEST_F(Profiles, SmallerScannerLeavesWhatItDoesntHave)
+{
+    const auto rules = [&] {
+        const OsPtr<char> text(Database()->SorterGetXml(DB_SORTER_FEATURES_ALL, /*report=*/false));
+        return std::string(text.get());
+    };
+    Restart("everything");
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    Set(DB_ID_ENERGYSTAR, 30);
+    std::string sorted = OsTestBarcodeRules(1, 1);
+    sorted.replace(sorted.find("g0r0"), 4, "\x1Dg0");
+    ASSERT_TRUE(Database()->SorterSetXml(DB_SORTER_FEATURES_BARCODE, sorted.c_str(), /*backup=*/false));
+    const std::string wanted = rules();
+    EXPECT_NE(wanted.find("\x1Dg0"), std::string::npos);
+    ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0) << "not only the machine's value";
+    ASSERT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "mine"), 0);
+    Set(DB_ID_PRINTERINDEX, 7);
+    ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
+
+    Restart("feeder");
+    ASSERT_EQ(Database()->ProfileSetCurrent("Mine"), 0);
+    ASSERT_EQ(Database()->ProfileRename("Ours", nullptr), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+
+    Restart("everything");
+    for (const char* const name : {"Color", "Ours"}) {
+        ASSERT_EQ(Database()->ProfileSetCurrent(name), 0);
+        EXPECT_EQ(rules(), wanted) << name;
+    }
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
+    EXPECT_EQ(Get(DB_ID_PRINTERINDEX), 7);
+    EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "mine");
+    EXPECT_EQ(Get(DB_ID_ENERGYSTAR), 30);
 }
 
 // A profile is written beside the old one, which stays whole when the disk is full.

@@ -86,12 +86,12 @@ TEST_F(Former, GetsANameOfItsOwn)
     const auto former = [](const std::string& name) {
         return "[Header]\nl_en_usa=" + name + "\nid=" + name + "\n" + kFormerShort;
     };
-    OsTestInstallation::Write(Folder("1.profile"), former("Color"));
-    OsTestInstallation::Write(Folder("2.profile"), former("Mine"));
-    OsTestInstallation::Write(Folder("3.profile"), former("Grayscale"));
     ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
     ASSERT_EQ(Database()->ProfileSetCurrent("Grayscale"), 0);
     ASSERT_EQ(Database()->ProfileDelete(nullptr), 0);
+    OsTestInstallation::Write(Folder("1.profile"), former("Color"));
+    OsTestInstallation::Write(Folder("2.profile"), former("Mine"));
+    OsTestInstallation::Write(Folder("3.profile"), former("Grayscale"));
     for (const char* const when : {"now", "earlier"}) {
         Restart();
         EXPECT_EQ(Shown(), (std::set<std::string>{"Black and white", "Color", "Color (2)", "Default*", "Grayscale", "Mine",
