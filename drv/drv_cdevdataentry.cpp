@@ -187,9 +187,9 @@ const char* CDevDataEntry::WithDatabase(const std::function<const char*(CDriver*
     const char* const interfaceopen =
         m_interfaceopen.find("<profilesdir>") != m_interfaceopen.npos ? m_interfaceopen.c_str() : nullptr;
     CDatabase database(interfaceopen);
-    if (!database.IsWhole())
+    if (!database.IsWhole() ||
+        database.Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false) != OS_STS_SUCCESS)
         return "fail";
-    database.Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, interfaceopen, false);
     CDev dev(&database, /*driver=*/nullptr, /*statuscallback=*/nullptr, /*data=*/nullptr, /*dataout=*/nullptr);
     return work(nullptr, &database, &dev);
 }

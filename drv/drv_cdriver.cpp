@@ -45,7 +45,8 @@ CDriver::CDriver(const char* interfaceopen, DrvTurns& turns)
 
 bool CDriver::IsWhole() const
 {
-    return m_reply && m_eventreply && m_database && m_database->IsWhole() && m_commands && m_dev && m_gui;
+    return m_reply && m_reply->GetTaskBuffer() && m_eventreply && m_eventreply->GetTaskBuffer() && m_database &&
+           m_database->IsWhole() && m_commands && m_dev && m_gui;
 }
 
 CDriver::~CDriver()

@@ -289,7 +289,8 @@ const char* CDrvProcessCommands::InterfaceOpen()
 {
     CDatabase* const database = m_driver->GetDatabase();
     CDev* const dev = m_driver->GetDev();
-    database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, m_task, false);
+    if (database->Load(DB_API_DRIVER, DB_LOADMETHOD_RESOURCE, OS_RESOURCE_LOCAL, m_task, false) != OS_STS_SUCCESS)
+        return Answer("fail");
     for (const char* const name : {"callername", "devicefilename", "cfgmgrdata"})
         if (const Argument* const argument = Find(name))
             database->ConfigSetString(name, argument->value.c_str(), DB_CONFIGTARGET_MODEL);

@@ -109,8 +109,9 @@ CDatabase::CDatabase(const char* interfaceopen)
 
 bool CDatabase::IsWhole() const
 {
-    return m_state && m_state->reply && m_state->version && m_state->lookup && m_state->labels && m_state->frame &&
-           m_state->stamps && m_state->profiles && m_state->config && m_state->sorter && m_state->flatbed;
+    return m_state && m_state->reply && m_state->reply->GetTaskBuffer() && m_state->version && m_state->lookup &&
+           m_state->labels && m_state->frame && m_state->stamps && m_state->profiles && m_state->config && m_state->sorter &&
+           m_state->flatbed && HasAllItems();
 }
 
 CDatabase::~CDatabase()
@@ -149,9 +150,9 @@ EOSSTS CDatabase::Load(EDBAPI api, EDBLOADMETHOD method, const char* lookupsourc
         OsLogError("Unrecognized api...%d", api);
         return static_cast<EOSSTS>(DB_STS_BADARG);
     }
-    LoadLookup(api, method, lookupsource);
+    const EOSSTS status = LoadLookup(api, method, lookupsource);
     m_state->profiles->Load(profiledata);
-    return OS_STS_SUCCESS;
+    return status;
 }
 
 EOSSTS CDatabase::LoadLookup(EDBAPI api, EDBLOADMETHOD method, const char* source)

@@ -397,6 +397,7 @@ private:
     void NewMachine();
     void NewCamera();
     void NewWindow();
+    static bool HasAllItems();
     void DeleteMachine();
     void DeleteCamera();
     void DeleteWindow();
