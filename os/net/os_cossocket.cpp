@@ -526,16 +526,17 @@ void COsSocket::LimitUnsent(size_t bytes)
         setsockopt(m_possocketimpl->Descriptor(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most, sizeof(most));
 }
 
-void COsSocket::ExpectLife(int seconds, int times)
+// With short pauses between the questions, a network that comes back within the limit is noticed within it.
+void COsSocket::ExpectLife(int silence, int limit)
 {
     OS_FORWARD(m_possocketimpl, );
     const int on = 1;
-    const int unanswered = (times + 1) * seconds * 1000;
+    const int pause = 1;
+    const int unanswered = limit * 1000;
     const int descriptor = m_possocketimpl->Descriptor();
     if (setsockopt(descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on)) != 0 ||
-        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof(seconds)) != 0 ||
-        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &seconds, sizeof(seconds)) != 0 ||
-        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPCNT, &times, sizeof(times)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &silence, sizeof(silence)) != 0 ||
+        setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &pause, sizeof(pause)) != 0 ||
         setsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &unanswered, sizeof(unanswered)) != 0)
         OsLogError("sock>>> expectlife: setsockopt failed...");
 }
@@ -544,6 +545,13 @@ bool COsSocket::HasPeerLeft()
 {
     OS_FORWARD(m_possocketimpl, false);
     pollfd connection = {m_possocketimpl->m_iConnected, POLLRDHUP, 0};
+    return poll(&connection, 1, 0) > 0;
+}
+
+bool COsSocket::IsBroken()
+{
+    OS_FORWARD(m_possocketimpl, false);
+    pollfd connection = {m_possocketimpl->m_iConnected, 0, 0};  // errors and a hang-up are always told
     return poll(&connection, 1, 0) > 0;
 }
 

@@ -33,7 +33,7 @@ enum EOSSOCKETTLS : int32_t {
 
 class COsSocketImpl;
 
-// One thread at a time, but for HasPeerLeft, CancelSelect and HttpCancel. Time-outs are in milliseconds.
+// One thread at a time, but for HasPeerLeft, IsBroken, CancelSelect and HttpCancel. Time-outs are in milliseconds.
 class COsSocket {
 public:
     COsSocket();
@@ -82,9 +82,11 @@ public:
     EOSSTS SetBufferSizes(size_t a_sizetSend, size_t a_sizetReceive);
     EOSSTS GetBufferSizes(size_t* a_psizetSend, size_t* a_psizetReceive);
     void LimitUnsent(size_t bytes);  // TCP: a write takes nothing while so much waits for the peer, whatever the buffers
-    // TCP: the connection ends when the peer's computer answers nothing for so long, sent or asked so many times.
-    void ExpectLife(int seconds, int times);
+    // TCP: a peer that is silent for so long is asked every second whether it is there; the connection ends when its
+    // computer has answered nothing until the limit. Both in seconds.
+    void ExpectLife(int silence, int limit);
     bool HasPeerLeft();   // TCP: the peer has closed, or is lost. From any thread; reads nothing
+    bool IsBroken();      // TCP: only the latter
     void CancelSelect();  // from any thread: ends the current wait, or the next one
     void ForgetCancel();  // the next one goes on after all
     EOSSTS Close(bool a_blGraceful);

@@ -12,8 +12,8 @@ namespace {
 
 constexpr int kNetLockOutAttempts = 3;
 constexpr int kNetConnectPauseMs = 1000;
-constexpr int kNetLifeSeconds = 5;
-constexpr int kNetLifeTimes = 3;
+constexpr int kNetSilenceSeconds = 5;
+constexpr int kNetLifeSeconds = 20;
 constexpr size_t kNetControlSendBuffer = 8192;
 constexpr size_t kNetControlReceiveBuffer = 32768;
 
@@ -154,7 +154,7 @@ EOSSTS COsUsbImpl::ConnectPipe(EOSUSBPIPE pipe, const std::string& address, cons
         return OS_STS_BUSY;
     }
     // Most pipes only read, and would wait for a network that is gone as long as for a scanner that thinks.
-    socket->socket.ExpectLife(kNetLifeSeconds, kNetLifeTimes);
+    socket->socket.ExpectLife(kNetSilenceSeconds, kNetLifeSeconds);
 
     const unsigned echotimeout = OsUsbWantsEcho() ? OsCfgNumber(row.timeouts.echo) : 0;
     const EOSSTS echoed =
