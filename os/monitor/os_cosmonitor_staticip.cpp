@@ -129,15 +129,24 @@ private:
         const bool answers = Ping(scanner, address, sizeof address);
         if (Runs())
             TellMissing(scanner, !answers);
-        if (!Runs() || answers == scanner.blStaticipAnnounced)
+        const bool moved = answers && strcmp(scanner.szIpv4, address) != 0 && !IsStillAtItsAddress(scanner);
+        if (!Runs() || (answers == scanner.blStaticipAnnounced && !moved))
             return;
-        if (answers) {
-            scanner.blStaticipAnnounced = Welcome(scanner, address);
-            return;
+        if (scanner.blStaticipAnnounced) {
+            OsLogDebug("staticip>>> remove device...<%s>", COsString::StrRedactIpDns(scanner.szIpDns));
+            scanner.blStaticipAnnounced = false;
+            Report(scanner, OS_USBMONITORACTION_REMOVE);
         }
-        OsLogDebug("staticip>>> remove device...<%s>", COsString::StrRedactIpDns(scanner.szIpDns));
-        scanner.blStaticipAnnounced = false;
-        Report(scanner, OS_USBMONITORACTION_REMOVE);
+        if (answers && Welcome(scanner, address)) {
+            scanner.blStaticipAnnounced = true;
+            COsString::SStrCpy(scanner.szIpv4, sizeof scanner.szIpv4, address);
+        }
+    }
+
+    // A name may have several addresses, which the name server gives in turn.
+    bool IsStillAtItsAddress(const OsUsbFind& scanner)
+    {
+        return scanner.blStaticipAnnounced && Identify(scanner, scanner.szIpv4).serialnumber == scanner.szSerialNumber;
     }
 
     // A scanner that hangs still takes connections, and is waited for long: a stop calls that off.

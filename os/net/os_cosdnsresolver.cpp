@@ -3,14 +3,17 @@
 #include "os/net/os_cosdnsresolver.h"
 
 #include <arpa/inet.h>
+#include <netdb.h>
 #include <pthread.h>
 #include <resolv.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
@@ -41,6 +44,8 @@ namespace {
 
 constexpr int kResolverAnswerBytes = 4096;
 constexpr int kResolverListLockMs = 10000;
+constexpr std::chrono::seconds kResolverPatience(4);  // a server that says nothing for so long is silent
+constexpr std::chrono::seconds kResolverRest(60);     // and isn't asked again for a while
 
 // What the discovery has found for "scanner" or "scanner.local"; empty when it isn't listed.
 std::string ResolverListedAddress(const char* name)
@@ -76,12 +81,18 @@ public:
     // The length of the answer; below 0 without one.
     int Run()
     {
+        using Clock = std::chrono::steady_clock;
+        static std::optional<Clock::time_point> s_silent;  // since then
         const OsCancelOff whole;
+        const Clock::time_point begin = Clock::now();
         std::unique_lock lock(s_resolverLock);
         pthread_t thread;
-        if (s_resolverOffs || pthread_create(&thread, nullptr, Ask, this) != 0)
+        if (s_resolverOffs || (s_silent && begin - *s_silent < kResolverRest) ||
+            pthread_create(&thread, nullptr, Ask, this) != 0)
             return -1;
         s_resolverChanged->wait(lock, [this] { return m_answered || s_resolverOffs; });
+        if (m_unanswered && Clock::now() - begin >= kResolverPatience)
+            s_silent = Clock::now();
         lock.unlock();
         pthread_cancel(thread);
         pthread_join(thread, nullptr);
@@ -93,9 +104,11 @@ private:
     {
         auto& own = *static_cast<ResolverQuery*>(query);
         const int length = own.m_query(own.m_name, ns_c_in, ns_t_a, own.m_answer, kResolverAnswerBytes);
+        const bool unanswered = length < 0 && h_errno == TRY_AGAIN;
         const OsCancelOff whole;
         const std::lock_guard lock(s_resolverLock);
         own.m_length = length;
+        own.m_unanswered = unanswered;
         own.m_answered = true;
         s_resolverChanged->notify_all();
         return nullptr;
@@ -105,7 +118,8 @@ private:
     const char* const m_name;
     unsigned char* const m_answer;
     int m_length = -1;
-    bool m_answered = false;
+    bool m_answered = false;    // the query has ended
+    bool m_unanswered = false;  // without a word from a server
 };
 
 EOSSTS ResolverAnswer(const char* found, char* address, size_t size)

@@ -62,14 +62,16 @@ void ListLockPort(OsUsbFind& entry, const char* text)
     ListCopy(entry.*Field, prescribed ? port.c_str() : text);
 }
 
-// A static address that is given by a name may have changed since the list was written.
+// A static address that is given by a name may have changed since the list was written. Without an answer it stays.
 void ListIpv4(OsUsbFind& entry, const char* text)
 {
     ListCopy(entry.szAddress, text);
-    if (!entry.szIpDns[0])
-        ListCopy(entry.szIpv4, text);
-    else if (COsDnsResolver::DnsLookup(entry.szIpDns, entry.szIpv4, sizeof entry.szIpv4) != OS_STS_SUCCESS)
+    if (entry.szIpDns[0]) {
+        if (COsDnsResolver::DnsLookup(entry.szIpDns, entry.szIpv4, sizeof entry.szIpv4) == OS_STS_SUCCESS)
+            return;
         OsLogDebug("QueryA failed...<%s>", COsString::StrRedactIpDns(entry.szIpDns));
+    }
+    ListCopy(entry.szIpv4, text);
 }
 
 void ListAction(OsUsbFind& entry, const char* text)

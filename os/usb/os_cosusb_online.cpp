@@ -106,11 +106,13 @@ bool OnlineAnswers(const std::string& list, const OnlineModel& model)
 {
     if (OsUsbWireOf(list) == OS_USBWIRE_USB)
         return true;
+    const std::string address = OsUsbElement(list, "ipv4");
     std::string host = OsUsbElement(list, "ipdns");
     if (host.empty())
-        host = OsUsbElement(list, "ipv4");
+        host = address;
     const EOSSOCKETTLS tls = COsString::StrIstr(list.c_str(), "<tls>on</tls>") ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
-    if (OsUsbPing(host.c_str(), kOnlinePingTries, tls, model.directory.c_str()))
+    if (OsUsbPing(host.c_str(), kOnlinePingTries, tls, model.directory.c_str(), /*spoken=*/nullptr, /*run=*/nullptr,
+                  address.c_str()))
         return true;
     OsLogDebug("OsUsbSocketPing...<%s>", model.directory.c_str());
     return false;

@@ -47,6 +47,7 @@ struct ReachPing {
     const char* model;
     bool lognotfound;
     EOSSOCKETTLS* spoken;
+    const char* lastaddress = "";  // counts as long as the host's name can't be looked up
     OsUsbPingRunner run = [](COsSocket&, const std::function<EOSSTS()>& attempt) { return attempt(); };
 
     std::string Port() const { return std::to_string(port ? port : kReachLockPortOut); }
@@ -113,7 +114,9 @@ struct ReachPing {
         char address[kReachAddressSize] = "";
         if (!host || COsUsb::DnsLookup(host, address, sizeof(address)) != OS_STS_SUCCESS) {
             OsLogDebug("QueryA failed...<%s>", COsString::StrRedactIpDns(host ? host : ""));
-            return false;
+            if (!COsDnsResolver::IsDottedAddress(lastaddress))
+                return false;
+            COsString::SStrCpy(address, sizeof address, lastaddress);
         }
         // Those who only ask how a scanner speaks all share one turn.
         COsFile turn;
@@ -196,12 +199,13 @@ bool OsUsbPingStatic(const OsUsbFind& scanner, int tries, int timeout, char* add
                             .model = scanner.szFolder,
                             .lognotfound = false,  // the caller asks again and again
                             .spoken = nullptr,
+                            .lastaddress = scanner.szIpv4,
                             .run = run};
     return ping.Answers(address, size);
 }
 
 bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken,
-               const OsUsbPingRunner& run)
+               const OsUsbPingRunner& run, const char* lastaddress)
 {
     ReachPing ping = {.host = host,
                       .port = kReachLockPortOut,
@@ -210,7 +214,8 @@ bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeld
                       .tls = tls,
                       .model = modeldirectory,
                       .lognotfound = false,
-                      .spoken = spoken};
+                      .spoken = spoken,
+                      .lastaddress = lastaddress};
     if (run)
         ping.run = run;
     return ping.Answers(nullptr, 0);

@@ -62,9 +62,10 @@ void OsUsbSetText(char (&field)[Size], const char* text)
     field[std::string_view(text ? text : "").copy(field, Size - 1)] = '\0';
 }
 
-// Whether a network scanner answers on the usual lock port, each connection within a second.
+// Whether a network scanner answers on the usual lock port, each connection within a second. The last address counts as
+// long as the host's name can't be looked up.
 bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken = nullptr,
-               const OsUsbPingRunner& run = nullptr);
+               const OsUsbPingRunner& run = nullptr, const char* lastaddress = "");
 
 // What a trace of a transfer shows.
 enum EOSUSBSTYLE : int32_t {

@@ -186,6 +186,59 @@ TEST(Listing, EndsWhileTheNameServerIsSilent)
     EXPECT_EQ(service->Stop(SIGTERM, limit), 0);
 }
 
+TEST(Listing, HasAScannerThatIsPairedByNameWhateverTheNameServerSays)
+{
+    Box box;
+    OsTestNetwork network;
+    const auto serve = [&](const char* record) -> OsTestCommand& {
+        return network.StartServer(
+            {"dnsmasq", "-k", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--user=root", "--group=root",
+             "--pid-file=", "--listen-address=127.0.0.1", "--bind-interfaces", "--local=/test/", record},
+            53);
+    };
+    OsTestCommand* server = &serve("--host-record=scan1.test,127.3.4.5");
+    box.StartScanner({"--net", kListingAddress});
+    const auto service = box.StartService();
+    ListingPair({"-n", "scan1.test"});
+    const auto application = box.StartWatcher();
+    ASSERT_TRUE(application->WaitFor("connected\n"));
+
+    const auto scans = [] {
+        std::string output;
+        EXPECT_EQ(Box::Run(Box::kUser, {Box::kScanPages, Box::kDriver, "--out", "/tmp/pages"}, &output), 0) << output;
+    };
+    server->Stop(SIGTERM);
+    scans();
+    server = &serve("--host-record=other.test,127.3.4.5");
+    scans();
+    server->Stop(SIGTERM);
+    EXPECT_THAT(application->Output(), Not(HasSubstr("disconnected")));
+
+    serve("--host-record=scan1.test,127.3.4.6");
+    box.StartScanner({"--net", "127.3.4.6"});
+    EXPECT_TRUE(box.WaitForText(Box::kPnpList, "<ipv4><![CDATA[127.3.4.6]]>"));
+    EXPECT_TRUE(application->WaitFor("disconnected\nconnected\n"));
+}
+
+TEST(Listing, FollowsAnAnnouncedScannerToItsNewAddress)
+{
+    Box box;
+    OsTestNetwork network;
+    network.StartDiscovery();
+    box.StartScanner({"--net", kListingAddress});
+    box.Tell("set ETH0_IP_MODE DHCP");
+    auto announcement = network.Announce("scan1");
+    const auto service = box.StartService();
+    ListingPair({"-n", kListingAddress});
+    EXPECT_TRUE(box.WaitForText(Box::kPnpList, "<ether>"));
+
+    // Its service stays known meanwhile.
+    announcement.pop_front();
+    const OsTestCommand moved({"avahi-publish", "-a", "-R", "scan1.local", "127.3.4.6"});
+    box.StartScanner({"--net", "127.3.4.6"});
+    EXPECT_TRUE(box.WaitForText(Box::kPnpList, "127.3.4.6"));
+}
+
 TEST(Listing, HasAPairedScannerWhileItAnnouncesItself)
 {
     Box box;
