@@ -76,7 +76,7 @@ void COsUsbImpl::DropConnection()
     CancelUsbTransfers(/*disconnected=*/true);
     if (unlock) {
         OsLogDebug("usb>>> closing osusb (DeviceUnlock)...");
-        DeviceUnlock(/*force=*/true);
+        EndLostLock(/*owed=*/false);
     }
 }
 

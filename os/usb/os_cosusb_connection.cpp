@@ -18,7 +18,7 @@ EOSSTS ConnectionCallbackFailed(EOSSTS status)
 
 }  // namespace
 
-EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bool lockpipe)
+EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bool lockpipe, const OsUsbFailedPipe* failed)
 {
     OsLogDebug("OsUsbSetConnection: %d %d %d", state, iofailure, lockpipe);
     const OsUsbOperation running(m_turns);
@@ -47,7 +47,7 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
         return OS_STS_SUCCESS;
     }
     const OsUsbHold held(m_vpvLockConnection);
-    if (!held)
+    if (!held || (failed && m_pod->m_sockets.Get(failed->pipe) != failed->socket))
         return OS_STS_SUCCESS;
     return state == OS_USBCONNECTION_CONNECTED ? Reconnect(iofailure) : Disconnect(iofailure, lockpipe);
 }
@@ -55,15 +55,16 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
 // Under m_vpvLockConnection.
 EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
 {
-    if (IsConnected())
+    if (IsConnected() && !m_blToldGone)
         return TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
     const OsUsbHold held(m_vpvLockDevice);
     if (!held)
         return OS_STS_OFFLINE;
     OsUsbPod& pod = *m_pod;
-    if (!pod.m_blFirstConnect)
+    const bool opens = !IsConnected();  // else a lock of the owner's was quicker
+    if (opens && !pod.m_blFirstConnect)
         OsLogError("!!! Device has been added...");
-    if (const EOSSTS opened = OpenAgain(iofailure, inturn); opened != OS_STS_SUCCESS) {
+    if (const EOSSTS opened = opens ? OpenAgain(iofailure, inturn) : OS_STS_SUCCESS; opened != OS_STS_SUCCESS) {
         DeviceUnlock(/*force=*/true);
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
         SeekScanner();
@@ -71,7 +72,8 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
     }
     m_blLost = false;
 
-    const bool tell = !std::exchange(pod.m_blFirstConnect, false) && !m_blSessionEnd && OwnerListens();
+    const bool news = m_blToldGone.exchange(false) || opens;
+    const bool tell = !std::exchange(pod.m_blFirstConnect, false) && news && !m_blSessionEnd && OwnerListens();
     const EOSSTS told = tell ? TellOwner(OS_USBCONNECTIONCHANGE_BACK) : OS_STS_SUCCESS;
     if (told != OS_STS_SUCCESS) {
         ConnectionCallbackFailed(told);
@@ -79,8 +81,8 @@ EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
         SetConnection(OS_USBCONNECTION_DISCONNECTED);
     }
     // The open took a reference.
-    if (!pod.m_oOsUsbOpen.u8NoDeviceLock && !m_blDisconnectWontUnlock)
-        DeviceUnlock(/*force=*/false);
+    if (opens && !pod.m_oOsUsbOpen.u8NoDeviceLock && !m_blDisconnectWontUnlock)
+        DeviceUnlock(/*force=*/told != OS_STS_SUCCESS);
     return told;
 }
 
@@ -134,18 +136,31 @@ EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
         return OS_STS_SUCCESS;
     if (!iofailure)
         OsLogError("!!! Device has been removed...");
+    const bool interrupts = m_pod->m_blInterruptRequest || m_pod->m_blInterruptLost;
     Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
     SeekScanner();
     if (iofailure && m_pod->m_lTaskId == 0)
         m_pod->m_blFirstConnect = true;
-    if (!(iofailure && lockpipe) && !m_pod->m_blInterruptRequest)
-        DeviceUnlock(/*force=*/true);
+    if (!(iofailure && lockpipe))
+        EndLostLock(/*owed=*/interrupts);
     if (iofailure || m_blSessionEnd || !OwnerListens())
         return OS_STS_SUCCESS;
 
     m_blDeviceIsReady = false;
     const EOSSTS told = TellOwner(OS_USBCONNECTIONCHANGE_GONE);
     return told == OS_STS_SUCCESS ? told : ConnectionCallbackFailed(told);
+}
+
+// Whoever has connected anew while this waited keeps his lock.
+void COsUsbImpl::EndLostLock(bool owed)
+{
+    const OsUsbHold held(m_vpvLockDevice);
+    if (!held || IsConnected())
+        return;
+    const int references = m_lDeviceLockRef;
+    DeviceUnlock(/*force=*/true);
+    if (owed)
+        m_lLocksOwed += references;
 }
 
 bool COsUsbImpl::OwnerListens() const
@@ -155,6 +170,8 @@ bool COsUsbImpl::OwnerListens() const
 
 EOSSTS COsUsbImpl::TellOwner(EOSUSBCONNECTIONCHANGE change)
 {
+    if (change != OS_USBCONNECTIONCHANGE_STILLTHERE)
+        m_blToldGone = change == OS_USBCONNECTIONCHANGE_GONE;
     OsUsbCallback record{};
     record.eosusbconnection = change;
     return InvokeCallback(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);

@@ -226,7 +226,9 @@ EOSSTS COsUsbImpl::ReadAttempt(const OsUsbRequest& request, EOSUSBPIPE pipe, uns
         return OS_STS_RETRY;
     if (!lockin)
         OsLogError("usbpnp>>> looks like we've lost the connection...");
-    OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/lockin, /*lockpipe=*/lockin && status == OS_STS_OFFLINE);
+    const OsUsbFailedPipe failed = {pipe, socket};
+    OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/lockin, /*lockpipe=*/lockin && status == OS_STS_OFFLINE,
+                       &failed);
     return OS_STS_RETRY;
 }
 
@@ -316,7 +318,8 @@ EOSSTS COsUsbImpl::WriteAttempt(const OsUsbRequest& request, EOSUSBPIPE pipe, st
     FreeSockets();
     if (status == OS_STS_OFFLINE && FramesCarries(request, "<resourcelock>"))
         return OS_STS_BUSY;  // the scanner refuses the lock
-    OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/true, /*lockpipe=*/pipe == OS_USBPIPE_LOCKOUT);
+    const OsUsbFailedPipe failed = {pipe};
+    OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/true, /*lockpipe=*/pipe == OS_USBPIPE_LOCKOUT, &failed);
     return OS_STS_RETRY;
 }
 
@@ -402,6 +405,7 @@ EOSSTS COsUsbImpl::InterruptAttempt(const OsUsbRequest& request, unsigned long& 
         const unsigned timeout = m_pod->m_alTimeout[OS_USBPIPE_INTERRUPT];
         if ((status = socket->BeginFrame(timeout, /*quiet=*/false, /*trace=*/false)) != OS_STS_SUCCESS) {
             OsLogError("usb>>> error...%d", status);
+            m_pod->m_blInterruptLost = socket->socket.HasPeerLeft();
             return status;
         }
         status = socket->ReadPending({request.pu8Data, request.ulData}, count, timeout, /*quiet=*/false, /*once=*/false);
@@ -411,7 +415,7 @@ EOSSTS COsUsbImpl::InterruptAttempt(const OsUsbRequest& request, unsigned long& 
     }
     if (!FramesIsLoss(status))
         return status;
-    if (!socket || socket == m_pod->m_sockets.Get(OS_USBPIPE_INTERRUPT))
-        OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/true);
+    const OsUsbFailedPipe failed = {OS_USBPIPE_INTERRUPT, socket};
+    OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/true, /*lockpipe=*/false, &failed);
     return OS_STS_RETRY;
 }

@@ -61,7 +61,7 @@ EOSSTS COsUsbImpl::StartInterruptThread()
         OsLogError("event>>> OsMemNew failed...");
         return OS_STS_SUCCESS;
     }
-    pod.m_blInterruptPending = pod.m_blInterruptEnded = false;
+    pod.m_blInterruptPending = pod.m_blInterruptEnded = pod.m_blInterruptLost = false;
     const EOSSTS status = pod.m_posthreadInterrupt->Start("InterruptThread", OsUsbInterruptThreadLaunchpad, this);
     if (status != OS_STS_SUCCESS) {
         OsLogError("event>>> the InterruptThread failed to start...%d", status);

@@ -63,7 +63,12 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
                  pod.m_posfileDeviceLock->m_szLockPath.c_str(), ms);
     if (pod.m_blDebugUsb && count == 1)
         OpenAuxLock();
-    return NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
+    const EOSSTS locked = NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
+    if (locked == OS_STS_SUCCESS && count == 1) {
+        m_lDeviceLockRef += m_lLocksOwed.exchange(0);
+        WakeFollower();  // it looks after the pipes
+    }
+    return locked;
 }
 
 // The lock file, and on USB the interface. A program that opens the scanner has that for a moment without the file, and may
@@ -166,8 +171,11 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool force)
     const OsUsbHold held(m_vpvLockDevice);
     if (!held)
         return OS_STS_OFFLINE;  // whoever calls this thread off releases the lock himself
-    if (!force && m_lDeviceLockRef <= 0)
+    if (!force && m_lDeviceLockRef <= 0) {
+        if (m_lLocksOwed > 0)
+            --m_lLocksOwed;
         return OS_STS_SUCCESS;
+    }
 
     if (!force && m_lDeviceLockRef > 1) {
         --m_lDeviceLockRef;
@@ -214,7 +222,7 @@ int COsUsbImpl::IsDeviceLocked()
         OsLogError("ResourceUnlock: device IsDeviceLocked called with no device...");
         return 0;
     }
-    const int count = m_lDeviceLockRef;
+    const int count = m_lDeviceLockRef + m_lLocksOwed;
     OsLogDebugAt(OS_LOG_DEVICEIO, "ResourceUnlock: device lock test (ref=%d)...", count);
     return count;
 }

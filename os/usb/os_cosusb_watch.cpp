@@ -2,7 +2,8 @@
 
 // A scanner that was opened on the network is followed by a thread of the transport: when the service program's list tells
 // that it leaves, returns or moves, and when the transport has lost it. A connection that works is left alone until the
-// last unlock: the list tells of names and announcements, not of the scan that is under way.
+// last unlock: the list tells of names and announcements, not of the scan that is under way. It never ends the search for
+// a lost scanner, either: it only says whether looking makes sense now.
 
 #include <algorithm>
 #include <cstring>
@@ -18,7 +19,6 @@ using std::chrono::steady_clock;
 
 namespace {
 
-constexpr int kWatchRelockMs = 30000;
 constexpr int kWatchUntilWoken = -1;
 constexpr int kWatchUsedMs = 5000;
 constexpr int kWatchLockingMs = 100;
@@ -79,8 +79,8 @@ void COsUsbImpl::StopPnpListWatch()
         m_posfilePnpListMonitor->MonitorStop();
         OsUsbStopThread(m_threadFollow);
     }
-    m_blListChanged = m_blListPutOff = m_blLost = false;
-    m_blRelockPending = false;
+    m_blListChanged = m_blListPutOff = m_blLost = m_blToldGone = false;
+    m_lLocksOwed = 0;
 }
 
 void COsUsbImpl::NotePnpListChange()
@@ -117,7 +117,11 @@ int COsUsbImpl::Follow()
     const OsUsbOperation running(m_turns);
     if (!running || !m_pod->m_posusbprobe || !m_posusbinfo)
         return kWatchUntilWoken;
+    if (!HasSettled())
+        return kWatchLockingMs;
     const bool told = m_blListChanged.exchange(false);
+    if (told)
+        m_searches = 0;  // it may need a moment longer than its announcement
     if (const int rest = told ? 0 : FollowRest())
         return rest;
     const bool taken = !FollowPnpList(told, /*inturn=*/false);
@@ -130,11 +134,30 @@ int COsUsbImpl::Follow()
     return 0;
 }
 
+// Whether what the transport takes for connected is so, and its owner knows it. If not, it sees to that.
+bool COsUsbImpl::HasSettled()
+{
+    if (!IsConnected())
+        return true;
+    // The other pipes may live on. But without its lock the scanner sends nothing more, and a read would wait for that.
+    if (const std::optional<OsUsbFailedPipe> broken = m_pod->m_sockets.FindBroken()) {
+        OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/false, /*lockpipe=*/false, &*broken);
+        return false;
+    }
+    if (!m_blToldGone)
+        return true;
+    if (const OsUsbHold held(m_vpvLockConnection); held && m_blToldGone)
+        Reconnect(/*iofailure=*/false);
+    return false;
+}
+
 int COsUsbImpl::FollowRest()
 {
     if (IsConnected()) {
         m_searches = 0;
-        return !m_blListPutOff ? kWatchUntilWoken : IsInUse() ? kWatchUsedMs : 0;
+        if (m_blListPutOff && !IsInUse())
+            return 0;
+        return m_lDeviceLockRef > 0 ? kWatchUsedMs : kWatchUntilWoken;
     }
     if (m_blListPutOff || !m_blLost)
         return m_blListPutOff ? 0 : kWatchUntilWoken;
@@ -166,45 +189,36 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     // Who only has it locked would notice with his next transfer.
     if (place != kSame && IsConnected() && m_pod->m_sockets.HasEnded())
         OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
-    const bool moved = place == kMoved;
+    // One that never opened on USB is searched for afresh: it may be another device by now.
+    const bool unopened = place == kSame && listed.eosusbwire == OS_USBWIRE_USB && !m_pod->m_lIsOpen;
+    const bool moved = place == kMoved || unopened;
     // A fixed address is listed for ever, and an announcement outlives a power cut.
-    const bool doubtful =
-        moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && (!told || OsUsbIsNetwork(listed.eosusbwire));
-    if (online && doubtful && !Answers(moved ? listed : CopyEntry())) {
-        if (!OsUsbIsNetwork(Wire()))
-            m_blLost = false;  // the bus tells of its return
+    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && OsUsbIsNetwork(Wire());
+    if (online && doubtful && !Answers(moved ? listed : CopyEntry()))
         return true;
-    }
 
     const OsUsbHold held(m_vpvLockConnection);
     if (!held || m_turns.IsCalledOff())
         return true;
-    if (moved) {
+    if (moved || !online) {
         // Whoever locks it just now goes on with it, too.
-        std::optional<OsUsbHold> device;
-        if (IsConnected())
-            device.emplace(m_vpvLockDevice, /*wait=*/false);
-        if ((m_blListPutOff = device && (!*device || IsInUse())))
+        const OsUsbHold device(m_vpvLockDevice, /*wait=*/false);
+        if ((m_blListPutOff = device ? IsInUse() : IsConnected()))
             return true;
-        if (Reopen(&listed) == OS_STS_SUCCESS)
-            Relock();
-        return !IsTaken();
-    }
-    if (online) {
-        Relock();
+        if (moved) {
+            Reopen(&listed);
+            return !IsTaken();
+        }
+        Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
+    } else {
         if (IsConnected() && told)
             TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
         if (IsConnected() || Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS)
             return true;
-    } else {
-        Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
-        m_blLost = false;  // the list tells of its return
     }
     // Nobody shall wait for a scanner that this process can't use.
-    if (IsDeviceLocked()) {
-        m_blRelockPending = true;
-        DeviceUnlock(/*force=*/true);
-    }
+    if (m_lDeviceLockRef > 0)
+        EndLostLock(/*owed=*/false);
     return !online || !IsTaken();
 }
 
@@ -257,12 +271,6 @@ void COsUsbImpl::CancelPing()
         m_possocketPing->CancelSelect();
 }
 
-void COsUsbImpl::Relock()
-{
-    if (std::exchange(m_blRelockPending, false))
-        DeviceLock(kWatchRelockMs, "MonitorPnpList");
-}
-
 // Builds the transport anew around the scanner on its new wire. Under m_vpvLockConnection.
 EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
 {
@@ -297,7 +305,7 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
     exclusive.Release();
     if (status == OS_STS_SUCCESS)
         TellOwner(OS_USBCONNECTIONCHANGE_BACK);
-    DeviceUnlock(/*force=*/true);
+    DeviceUnlock(/*force=*/status != OS_STS_SUCCESS);
     return status;
 }
 

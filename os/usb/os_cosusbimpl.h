@@ -168,6 +168,7 @@ struct OsUsbPod {
     COsThread* m_posthreadInterrupt = nullptr;
     OsUsbInterrupt m_osusbinterrupt{};
     std::atomic<bool> m_blInterruptRequest = false;  // it is armed and reads
+    std::atomic<bool> m_blInterruptLost = false;     // it was, until its connection ended
 
     // ---- The device lock, under m_vpvLockDevice ----
 
@@ -233,6 +234,9 @@ public:
     COsMonitor* m_posmonitor = nullptr;
     std::atomic<bool> m_blUseNewPnpList = false;
     std::atomic<int> m_lDeviceLockRef = 0;  // changed under m_vpvLockDevice
+    // References that a loss took from an owner who listens for interrupts. The next lock gives back what he hasn't unlocked
+    // meanwhile. Changed as the others are.
+    std::atomic<int> m_lLocksOwed = 0;
 
     // The owner sets these at any time.
     std::atomic<bool> m_blSkipPhysicalScannerLock = false;
@@ -290,8 +294,10 @@ public:
     // ---- The connection: _connection, _watch, _close ----
 
     // iofailure: a network transfer failed, of which the owner isn't told. lockpipe: the device lock stays.
+    // failed: what was seen; a newer connection of that pipe isn't ended.
     // It may wait for the locks and calls the owner: not for the event thread of a USB library.
-    EOSSTS OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure = false, bool lockpipe = false);
+    EOSSTS OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure = false, bool lockpipe = false,
+                              const OsUsbFailedPipe* failed = nullptr);
     // Completes the record and calls what is registered. OS_STS_OFFLINE when nothing is, or the transport closes.
     EOSSTS InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCallback& record);
     void NotePnpListChange();  // on the list's watch
@@ -380,12 +386,14 @@ private:
     bool AwaitOtherProgram(OsUsbLockFile& share);
     EOSSTS OpenAgain(bool iofailure, bool inturn);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
+    void EndLostLock(bool owed);
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
     EOSSTS StartPnpListWatch();
     void StopPnpListWatch();
     static void* FollowLaunchpad(void* thread);
     int Follow();
+    bool HasSettled();
     int FollowRest();
     bool FollowPnpList(bool told, bool inturn);
     void WakeFollower();
@@ -395,7 +403,6 @@ private:
     Place TakeListed(const OsUsbFind& listed, bool used);
     bool Answers(const OsUsbFind& entry);
     void CancelPing();
-    void Relock();
     EOSSTS Reopen(OsUsbFind* entry);
     EOSSTS Rebuild(OsUsbFind& entry, OsUsbOpen& open);
 
@@ -457,10 +464,11 @@ private:
     COsThread m_threadFollow;
     std::atomic<bool> m_blListChanged = false;
     std::atomic<bool> m_blListPutOff = false;  // a move or a removal that waits for the end of the scanner's use
-    std::atomic<bool> m_blLost = false;        // the scanner is looked for
-    int m_searches = 0;                        // since it was lost
+    // The scanner is looked for. Ends only when the connection stands again, and when the owner closes or refuses it.
+    std::atomic<bool> m_blLost = false;
+    std::atomic<bool> m_blToldGone = false;  // the owner hasn't heard yet that it is back
+    int m_searches = 0;                      // since it was lost
     std::chrono::steady_clock::time_point m_nextSearch;
-    bool m_blRelockPending = false;  // it took the device lock away, and gives it back
     std::mutex m_mutexPing;
     COsSocket* m_possocketPing = nullptr;  // under way
     std::atomic<bool> m_blCloseBusy = false;

@@ -330,6 +330,9 @@ EOSSTS OsUsbLockExchange::GiveUp(const char* why, EOSSTS status)
 {
     OsLogError("usb>>> COsUsbImpl::DeviceLock: %s...(ref=%d)...%d", why, m_transport.m_lDeviceLockRef - 1, status);
     m_transport.DeviceUnlock(/*force=*/true);
+    // The exchange took the scanner for connected. Its refusal leaves that true.
+    if (m_network && m_pod.m_lIsOpen && status != OS_STS_BUSY && status != OS_STS_NOTOWNER)
+        m_transport.OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
     return status;
 }
 

@@ -143,6 +143,15 @@ bool OsUsbSockets::HasEnded() const
     return std::ranges::any_of(m_slots, [](const Share& slot) { return slot && slot->socket.HasPeerLeft(); });
 }
 
+std::optional<OsUsbFailedPipe> OsUsbSockets::FindBroken() const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto broken = std::ranges::find_if(m_slots, [](const Share& slot) { return slot && slot->socket.IsBroken(); });
+    if (broken == m_slots.end())
+        return std::nullopt;
+    return OsUsbFailedPipe{static_cast<EOSUSBPIPE>(broken - m_slots.begin()), *broken};
+}
+
 void OsUsbSockets::Free()
 {
     const std::vector<EOSUSBPIPE> order = Order();

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -45,6 +46,12 @@ struct OsUsbPipeSocket {
     size_t pending = 0;         // its bytes that nobody has read yet
 };
 
+// A pipe that was seen to fail, with the connection that it had then; null: none.
+struct OsUsbFailedPipe {
+    EOSUSBPIPE pipe;
+    std::shared_ptr<OsUsbPipeSocket> socket;
+};
+
 // Any thread.
 class OsUsbSockets {
 public:
@@ -56,9 +63,10 @@ public:
     // The data pipes as the scanner lists them: it wants them connected so, and closed the other way round.
     void SetOrder(std::vector<EOSUSBPIPE> order);
     std::vector<EOSUSBPIPE> Order() const;
-    bool HasEnded() const;  // the scanner has closed one, or is lost
-    void Free();            // empties every slot
-    void CancelUsed();      // ends the waits on the sockets that somebody uses now
+    bool HasEnded() const;                              // the scanner has closed one, or is lost
+    std::optional<OsUsbFailedPipe> FindBroken() const;  // one that the scanner hasn't merely closed
+    void Free();                                        // empties every slot
+    void CancelUsed();                                  // ends the waits on the sockets that somebody uses now
     // Takes back a cancel that nobody was there to hear. One that comes with the freeing of the socket holds.
     void ForgetCancel(EOSUSBPIPE pipe);
 

@@ -1,5 +1,8 @@
 // A network scanner that leaves, comes back, or moves to another wire.
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
 #include <future>
 
 #include "tests/usb/transport.h"
@@ -30,6 +33,19 @@ protected:
         for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
             text.replace(at, old.size(), by);
         return text;
+    }
+
+    static EOSSTS LockAsAnotherProgram(COsFile& other)
+    {
+        other.SetLocksOwnedByFile(true);
+        const std::string path = OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/usbfeed100010000001.lock");
+        other.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+        return other.Lock(0, 1, 0, "other");
+    }
+    static bool IsFreeForOthers()
+    {
+        COsFile other;
+        return LockAsAnotherProgram(other) == OS_STS_SUCCESS;
     }
 
     std::string OtherAddress() const { return "127.2" + m_scanner->Address().substr(5); }
@@ -85,10 +101,7 @@ TEST_F(Connection, AReturnWaitsForAnotherProgramThatHeardOfItFirst)
     m_scanner->Do("unplug");
     ASSERT_THAT(m_client->Changes(1), ElementsAre(2));
     COsFile other;
-    other.SetLocksOwnedByFile(true);
-    const std::string path = OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/usbfeed100010000001.lock");
-    other.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
-    ASSERT_EQ(other.Lock(0, 1, 0, "other"), OS_STS_SUCCESS);
+    ASSERT_EQ(LockAsAnotherProgram(other), OS_STS_SUCCESS);
     m_scanner->Do("plug");
     // However long that one keeps it.
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("<devicelock.return>"); }));
@@ -179,6 +192,98 @@ TEST_F(Connection, ALostScannerIsFoundAgainWithoutTheList)
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
+}
+
+// As a booting device may.
+TEST_F(Connection, AScannerThatAnnouncesItselfBeforeItAnswersIsBack)
+{
+    Open({.net = true});
+    const std::string list = List();
+    const std::string address = m_scanner->Address();
+    m_scanner->Do("unplug");
+    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    WriteList(list);
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("connect: connect failed"); }));
+    m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_TRUE(m_client->Works());
+}
+
+// While the transport is about to connect, too.
+TEST_F(Connection, AReturnLeavesTheOwnerWhatHisOwnLockHasConnected)
+{
+    Open({.net = true});
+    const std::string list = List();
+    const std::string address = m_scanner->Address();
+    m_scanner->Do("unplug");
+    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
+    m_elsewhere->Do("lock waking 1");  // for a second
+    auto lock = std::async([&] { return m_client->usb.Lock(1000); });
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock: waking..."); }));
+    WriteList(list);
+    ASSERT_EQ(lock.get(), OS_STS_SUCCESS);
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).data.size(); });
+    EXPECT_THAT(m_client->Changes(2), testing::AnyOf(ElementsAre(2, 1), ElementsAre(2, 1, 3)));
+    m_elsewhere->Do("stream imagefront 100");
+    EXPECT_EQ(read.get(), 100u);
+    EXPECT_EQ(m_client->usb.IsLocked(), 1);
+}
+
+// The others live on, but the scanner sends nothing more.
+TEST_F(Connection, OneBrokenPipeIsALoss)
+{
+    Open({.net = true});
+    auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
+    read.wait_for(std::chrono::milliseconds(50));
+    constexpr uint16_t kLockInPort = 5001;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int descriptor = atoi(entry.path().filename().c_str());
+        sockaddr_in peer = {};
+        socklen_t size = sizeof peer;
+        if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && ntohs(peer.sin_port) == kLockInPort)
+            shutdown(descriptor, SHUT_RDWR);
+    }
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_EQ(read.get(), OS_STS_OFFLINE);
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, ALockComesBackOnlyToWhoWaitsForInterruptsAndKeepsIt)
+{
+    Open({.net = true});
+    m_client.emplace();
+    m_client->Listen();
+    ASSERT_EQ(m_client->Open(kTransportInterruptPipe), OS_STS_SUCCESS);
+    m_client->usb.Unlock();
+    const struct {
+        bool waits;
+        int locks;
+        int unlocks;
+        int kept;
+    } cases[] = {{true, 2, 1, 1}, {true, 1, 1, 0}, {false, 2, 0, 0}};
+    size_t told = 0;
+    for (const auto& [waits, locks, unlocks, kept] : cases) {
+        for (int lock = 0; lock < locks; ++lock)
+            ASSERT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
+        unsigned char packet[8];
+        if (waits) {
+            ASSERT_EQ(m_client->usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, packet, sizeof packet, nullptr, 0),
+                      OS_STS_SUCCESS);
+        }
+        m_scanner->Do("unplug");
+        EXPECT_EQ(m_client->Changes(++told).back(), 2);
+        for (int unlock = 0; unlock < unlocks; ++unlock)
+            m_client->usb.Unlock();
+        m_scanner->Do("plug");
+        EXPECT_EQ(m_client->Changes(++told).back(), 1);
+        EXPECT_EQ(m_client->usb.IsLocked(), kept) << waits << locks << unlocks;
+        EXPECT_EQ(IsFreeForOthers(), !kept);
+        for (int unlock = 0; unlock < kept; ++unlock)
+            m_client->usb.Unlock();
+        EXPECT_TRUE(IsFreeForOthers());
+    }
+    EXPECT_EQ(m_client->Changes().size(), told);
 }
 
 // Its owner holds it, and does nothing that would fail.
@@ -272,6 +377,17 @@ TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
     m_scanner->Do("plug usb");
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_THAT(other.Changes(2), ElementsAre(2, 1));
+}
+
+TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
+{
+    Open({.usb = true, .net = true});
+    m_client->usb.Unlock();
+    m_scanner->Do("lock busy 3");
+    m_scanner->Do("plug usb");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
+    EXPECT_TRUE(m_client->Works());
 }
 
 TEST_F(ConnectionOfTwoWires, TheOwnerMayCloseFromHisCallback)
