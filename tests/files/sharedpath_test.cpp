@@ -156,13 +156,17 @@ TEST_F(SharedPath, ChangesNoOtherFileThroughASecondName)
 {
     const std::string own = Var("/data/own");
     const std::string second = Var("/data/second");
-    ASSERT_EQ(link(m_secret.c_str(), second.c_str()), 0);
+    const std::string secret = Var("/secret");  // /opt may be another file system
+    OsTestInstallation::Write(secret, "secret");
+    chmod(secret.c_str(), 0600);
+    ASSERT_EQ(link(secret.c_str(), second.c_str()), 0);
     for (const EOSFILEOPEN open : {OS_FILEOPEN_CREATE, OS_FILEOPEN_ALWAYS})
         EXPECT_EQ(COsFile().Open(second.c_str(), open, OS_FILEACCESS_WRITE, OS_FILESHARE_READ), OS_STS_FILE_ACCESSDENIED);
     EXPECT_EQ(COsFile::Copy(own.c_str(), second.c_str()), OS_STS_FILE_ACCESSDENIED);
     EXPECT_NE(COsFile::SetAccessWorld(second.c_str()), 0);
     EXPECT_TRUE(OsPathOpenPrivate(second.c_str(), O_RDWR | O_CREAT | O_TRUNC).created);
-    ExpectSecretUntouched();
+    EXPECT_EQ(OsTestInstallation::Read(secret), "secret");
+    EXPECT_EQ(Mode(secret), 0600U);
 
     // One that everybody can write anyway, such as a copy that a backup has linked, is no other's.
     ASSERT_EQ(link(own.c_str(), Var("/data/backup").c_str()), 0);
