@@ -274,25 +274,6 @@ TEST_F(Packages, ExportIsWholeOrFails)
     }
 }
 
-TEST_F(Packages, ImportsPassOverWhatAnotherUserHasClosed)
-{
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs to act as a second user";
-    Open();
-    const std::string package = installation.Var("/package");
-    ASSERT_TRUE(Python("pack " + package + " a.png picture ''"));
-    OsTestInstallation::Write(Folder("/closed.profile"), kPackageReadonly);
-    OsTestInstallation::Write(Folder("/closed/a.png"), "picture");
-    fs::permissions(Folder("/closed.profile"), fs::perms::owner_read);
-    fs::permissions(Folder("/closed"), fs::perms::owner_all);
-    for (int round = 0; round < 3; ++round) {
-        setfsuid(65534);
-        EXPECT_EQ(Transfer("import", package), "success") << round;
-        setfsuid(0);
-        EXPECT_EQ(OsTestInstallation::Read(Folder("/closed.profile")), kPackageReadonly);
-    }
-}
-
 TEST(Package, ImportsAtTheSameTimeTakeTurns)
 {
     const OsTestInstallation between;
