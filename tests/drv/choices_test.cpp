@@ -210,6 +210,11 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
 
     Choose({"imageoffsetx=1200", "papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
+
+    Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=7200", "papersource=flatbed"});
+    EXPECT_EQ(Current("imageoffsetx"), "0") << "only left over from a page in the feeder";
+    Choose({"papersource=adf"});
+    EXPECT_EQ(Current("imageoffsetx"), "2100");
 }
 
 // With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
