@@ -151,7 +151,8 @@ private:
     Shared DefaultShare() const;
     EOSSTS ReadShare(Shared& values);
     EOSSTS ReadShared(COsXml& xml, Shared& values);
-    EOSSTS ApplyDocument(const char* group, const char* filename, unsigned size);
+    EOSSTS ReadDocument(DbProfileText& file, COsXml& xml, const char* filename, unsigned size);
+    EOSSTS ApplyDocument(const DbProfileText& file, COsXml& xml, const char* group);
     EOSSTS ApplyValues(COsXml& xml);
     EOSSTS ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datum, bool& unsupportedresponse);
     void ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* text, bool& unsupportedresponse);

@@ -57,6 +57,13 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
 {
     const DbProfileState applying(m_database);
     const bool isreset = !quiet && !IsPartialGroup(group);
+    const bool isgiven = filename && filename[0];
+    const bool hasdocument = isgiven || m_filename[0];
+    DbProfileText file;
+    COsXml xml;
+    // One that can't be read leaves the settings as they are.
+    if (hasdocument && ReadDocument(file, xml, isgiven ? filename : m_filename, isgiven ? size : 0) != OS_STS_SUCCESS)
+        return OS_STS_FAIL;
     if (isreset) {
         const EOSSTS status = ResetToDatabaseResource(false);
         if (status != OS_STS_SUCCESS) {
@@ -64,9 +71,8 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
             return status;
         }
     }
-    const bool isgiven = filename && filename[0];
-    if (isgiven || m_filename[0]) {
-        const EOSSTS status = ApplyDocument(group, isgiven ? filename : m_filename, isgiven ? size : 0);
+    if (hasdocument) {
+        const EOSSTS status = ApplyDocument(file, xml, group);
         if (status != OS_STS_SUCCESS)
             return status;
     }
@@ -83,9 +89,8 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
 }
 
 // Size 0: the whole file.
-EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, unsigned size)
+EOSSTS CDbProfileItem::ReadDocument(DbProfileText& file, COsXml& xml, const char* filename, unsigned size)
 {
-    DbProfileText file;
     if (file.Read(filename, size) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     if (OsLogIsDebug())
@@ -102,21 +107,24 @@ EOSSTS CDbProfileItem::ApplyDocument(const char* group, const char* filename, un
             return OS_STS_FAIL;
     }
 
-    COsXml xml;
     if (file.Parse(xml) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    bool found = false;
-    for (DbXmlChildren part(xml); !found && part.Next();) {
-        found = DbXmlName(xml) == "database";
-        if (!found)
+    for (DbXmlChildren part(xml); part.Next();)
+        if (DbXmlName(xml) == "database")
+            return OS_STS_SUCCESS;
+    OsLogSerious("database tag not found...");
+    return OS_STS_FAIL;
+}
+
+EOSSTS CDbProfileItem::ApplyDocument(const DbProfileText& file, COsXml& xml, const char* group)
+{
+    for (DbXmlChildren part(xml); part.Next();) {
+        if (DbXmlName(xml) != "database")
             continue;
         const EOSSTS status = ApplyValues(xml);
         if (status != OS_STS_SUCCESS)
             return status;
-    }
-    if (!found) {
-        OsLogSerious("database tag not found...");
-        return OS_STS_FAIL;
+        break;
     }
     ApplySorting(file, xml, group);
     return OS_STS_SUCCESS;

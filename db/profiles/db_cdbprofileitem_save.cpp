@@ -185,12 +185,20 @@ EOSSTS CDbProfileItem::Rename(const char* name, const char* graphicfilename, con
         SetName(formername.c_str());
         SetGraphicFilename(formergraphic.c_str());
         m_names = formernames;
+    } else if (name) {
+        SetNumber(0, /*isstored=*/false);  // the new name is free
     }
     return status;
 }
 
 void CDbProfileItem::KeepNumber()
 {
+    // Another program may have changed or deleted the file since it was read.
+    CDbProfileItem stored(m_pathmode, m_filename, /*graphicfilename=*/nullptr, m_database, /*task=*/nullptr);
+    if (stored.Load(/*headeronly=*/false, /*setflags=*/true, /*convertini=*/false, /*convertonly=*/false,
+                    /*hidedefault=*/false) != OS_STS_SUCCESS ||
+        !stored.HoldsTheSame(*this))
+        return;
     const std::string name = m_numbered;
     const EOSSTS status = ChangeHeader([&](DbProfileParts& document) {
         document.SetText("id", name);

@@ -2,6 +2,7 @@
 // Which profile is the current one, and when its values go into the database.
 
 #include <cstring>
+#include <utility>
 
 #include "db/core/db_cdbenum.h"
 #include "db/core/db_flatbed.h"
@@ -107,8 +108,11 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
     }
     if (slot == m_current && !IsProfileModified() && !m_counted && m_applied == GetRevisions())
         return FixApplied();
-    m_current = slot;
-    return ApplyCurrent();
+    const unsigned former = std::exchange(m_current, slot);
+    const EOSSTS status = ApplyCurrent();
+    if (status != OS_STS_SUCCESS)
+        m_current = former;  // a save would give this one's settings to the other
+    return status;
 }
 
 DbChosenProfile CDbProfileListImpl::KeepChosen() const

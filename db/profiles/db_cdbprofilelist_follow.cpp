@@ -44,6 +44,8 @@ void CDbProfileListImpl::Follow()
         const DbFolderWatch watch(folder);
         m_folder = now;
         ReadFolder();
+        if (m_files.empty())
+            m_folder = {};  // perhaps it couldn't be opened
         if (!watch.HasChanged())  // an import exchanges the folder
             return;
     }
@@ -165,7 +167,10 @@ void CDbProfileListImpl::RemoveMissing()
             continue;
         }
         const unsigned installed = FindInstalled(*item);
-        if (installed < kSlots && !m_items[installed]->IsProfileFiltered())
+        const bool hasother = Find([&](const CDbProfileItem& other) {
+                                  return &other != item && other.IsProfileUser() && strcmp(other.GetId(), item->GetId()) == 0;
+                              }) < kSlots;
+        if (installed < kSlots && !hasother && !m_items[installed]->IsProfileFiltered())
             m_items[installed]->SetProfileHidden(false);
         RemoveSlot(slot);
         if (slot < m_current)
@@ -207,14 +212,18 @@ void CDbProfileListImpl::TellApart()
     }
     std::set<std::string> stored;
     std::set<std::string> shown;
-    enum Rank { kFixed, kCopy, kOwn, kConverted };
+    enum Rank { kFixed, kCopy, kOwn, kConverted, kKept };
     const auto rank = [](const CDbProfileItem& item) {
+        // Somebody has kept a copy of the file: "<id> (copy).profile".
+        const bool iskept = item.GetDriverVersion()[0] &&
+                            DbFileName(item.GetFilename()) != item.GetId() + std::string(kDbProfileEnding);
         return !item.IsProfileUser() || item.IsProfileReadonly() ? kFixed
+               : iskept                                          ? kKept
                : item.IsProfileInstalled()                       ? kCopy
                : item.GetDriverVersion()[0]                      ? kOwn
                                                                  : kConverted;
     };
-    for (const Rank turn : {kFixed, kCopy, kOwn, kConverted}) {
+    for (const Rank turn : {kFixed, kCopy, kOwn, kConverted, kKept}) {
         for (CDbProfileItem* const item : m_items) {
             if (!item || item->IsProfileHidden() || rank(*item) != turn)
                 continue;

@@ -251,6 +251,23 @@ TEST_F(Profiles, KeepsAPictureOfItsOwn)
     }
 }
 
+// Another program deletes one, and another damages one where it stands.
+TEST_F(Profiles, OneThatCantBeReadLeavesTheSettings)
+{
+    ASSERT_EQ(Database()->ProfileCreate("Damaged", nullptr), 0);
+    const std::string damaged = Folder(*Files().begin());
+    ASSERT_EQ(Database()->ProfileCreate("Deleted", nullptr), 0);
+    std::filesystem::remove(Folder(*Files().rbegin()));
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    Shown();
+    OsTestInstallation::Write(damaged, "<profile><header></header></profile>");
+    for (const char* const name : {"Deleted", "Damaged"}) {
+        EXPECT_EQ(Database()->ProfileSetCurrent(name), 1);
+        EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7) << name;
+        EXPECT_TRUE(Shown().contains("Deleted**")) << name;
+    }
+}
+
 // The list shows an installed profile in the user's language; applications choose it by its stored name.
 TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
 {
@@ -282,17 +299,19 @@ TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
     EXPECT_NE(std::string(Database()->ProfileReportProfileList()).find("<text><![CDATA[Rechnungen]]>"), std::string::npos);
 }
 
-// Two programs may have used one name before they followed each other.
+// Two programs may have used one name before they followed each other, or somebody has kept a copy of the file.
 TEST_F(Profiles, NumberOfADoubleNameStays)
 {
     ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
     const std::string first = *Files().begin();
-    OsTestInstallation::Write(Folder("3.profile"), OsTestInstallation::Read(Folder(first)));
+    OsTestInstallation::Write(Folder(first.substr(0, first.find('.')) + " (copy).profile"),
+                              OsTestInstallation::Read(Folder(first)));
     Restart();
     EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale", "Mine", "Mine (2)"}));
     ASSERT_EQ(Database()->ProfileSetCurrent("Mine"), 0);
     EXPECT_EQ(Database()->ProfileDelete(nullptr), 0);
+    EXPECT_FALSE(Files().contains(first)) << "the copy has got the name";
     Restart();
     EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale", "Mine (2)"}));
 }
