@@ -426,6 +426,10 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
         Find([&](const CDbProfileItem& item) { return chosen ? &item == chosen : !item.IsProfileHidden(); });
     m_current = slot < kSlots ? slot : 0;
     const EOSSTS status = ApplyCurrent();
+    if (status != OS_STS_SUCCESS) {  // the deleted one's settings must not become those of the next
+        m_current = 0;
+        ApplyCurrent();
+    }
     m_folderchanged = m_folderchanged || status == OS_STS_SUCCESS;
     return status;
 }

@@ -45,7 +45,7 @@ void CDbProfileListImpl::Follow()
         m_folder = now;
         ReadFolder();
         if (m_files.empty())
-            m_folder = {};  // perhaps it couldn't be opened
+            m_folder = {};        // perhaps it couldn't be opened
         if (!watch.HasChanged())  // an import exchanges the folder
             return;
     }
@@ -167,9 +167,10 @@ void CDbProfileListImpl::RemoveMissing()
             continue;
         }
         const unsigned installed = FindInstalled(*item);
-        const bool hasother = Find([&](const CDbProfileItem& other) {
-                                  return &other != item && other.IsProfileUser() && strcmp(other.GetId(), item->GetId()) == 0;
-                              }) < kSlots;
+        const bool hasother =
+            Find([&](const CDbProfileItem& other) {
+                return &other != item && other.IsProfileUser() && strcmp(other.GetId(), item->GetId()) == 0;
+            }) < kSlots;
         if (installed < kSlots && !hasother && !m_items[installed]->IsProfileFiltered())
             m_items[installed]->SetProfileHidden(false);
         RemoveSlot(slot);
@@ -215,8 +216,8 @@ void CDbProfileListImpl::TellApart()
     enum Rank { kFixed, kCopy, kOwn, kConverted, kKept };
     const auto rank = [](const CDbProfileItem& item) {
         // Somebody has kept a copy of the file: "<id> (copy).profile".
-        const bool iskept = item.GetDriverVersion()[0] &&
-                            DbFileName(item.GetFilename()) != item.GetId() + std::string(kDbProfileEnding);
+        const bool iskept =
+            item.GetDriverVersion()[0] && DbFileName(item.GetFilename()) != item.GetId() + std::string(kDbProfileEnding);
         return !item.IsProfileUser() || item.IsProfileReadonly() ? kFixed
                : iskept                                          ? kKept
                : item.IsProfileInstalled()                       ? kCopy
