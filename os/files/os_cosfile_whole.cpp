@@ -16,6 +16,7 @@
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
+#include "os/files/os_cosfileimpl.h"
 #include "os/files/os_sharedpath.h"
 #include "os/files/os_sharedtext.h"
 #include "os/files/os_trustedfile.h"
@@ -224,6 +225,7 @@ std::vector<OsSharedFile> OsListSharedFiles(const std::string& folder, std::stri
         struct stat status;
         const std::string path = folder + (folder.ends_with('/') ? "" : "/") + entry->d_name;
         if (!std::string_view(entry->d_name).ends_with(ending) || path.size() >= sizeof OsFileInfo::szPath ||
+            !OsFileIsOneName(folder.c_str(), entry->d_name) ||
             fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0 ||
             (S_ISLNK(status.st_mode) && OsPathStat(path.c_str(), &status) != 0) || !S_ISREG(status.st_mode))
             continue;

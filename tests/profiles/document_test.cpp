@@ -171,6 +171,11 @@ TEST_F(ProfileFiles, IdCantLeadOutOfTheFolder)
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
     EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 1);
     EXPECT_FALSE(std::filesystem::exists(Folder("../../escaped.profile")));
+
+    // Nor can a file's name, where a backslash parts folders, too.
+    OsTestInstallation::Write(Folder("../victim.profile"), Document("Victim", ""));
+    OsTestInstallation::Write(Folder("..\\victim.profile"), "");
+    EXPECT_FALSE(Shown().contains("Victim"));
 }
 
 TEST_F(ProfileFiles, NameIsShownInTheUsersLanguage)
