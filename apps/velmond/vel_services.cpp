@@ -126,10 +126,12 @@ bool VelFormerServices::Restore()
 
 void VelFormerServices::HandOver(COsThread& child) const
 {
+    constexpr size_t kMost = 64 * 1024;  // of a user's; the system starts no program with a variable of 128 KiB
     for (const auto& [user, former] : m_former) {
         std::string text = former.group;
         for (const std::string& variable : former.variables)
-            text += kServiceSeparator + variable;
+            if (text.size() + variable.size() < kMost)
+                text += kServiceSeparator + variable;
         child.SpawnSetEnv((kServiceHandedOver + std::to_string(user)).c_str(), text.c_str());
     }
 }

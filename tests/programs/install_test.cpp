@@ -223,7 +223,8 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 TEST_F(Installer, PausesTheServiceUntilAFileIsDeleted)
 {
     ASSERT_EQ(Setup("-oi"), 0);
-    const Running service = Start(kUser, {"DISPLAY=:7", kService, "-d"});
+    const std::string huge = "HUGE=" + std::string(130'000, 'x');  // nearly what the system takes
+    const Running service = Start(kUser, {huge, "DISPLAY=:7", kService, "-d"});
     ASSERT_TRUE(ComesOnline());
     Write("/tmp/updating", "");
     EXPECT_EQ(Setup("-uxrw -f /tmp/updating | cat"), 0) << "who reads its output doesn't wait either";
