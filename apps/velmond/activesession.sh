@@ -3,6 +3,7 @@
 # has logged out, and with 2 while they are somebody else's. That is so when he has only others, such as that of a desktop
 # behind which somebody else works, and when he is logged in from afar while somebody sits at the desk.
 user=${ZOR_USERNAME:-${SUDO_USER:-$(id -un)}}  # the service hands on whom it serves
+sessions=$(loginctl list-sessions) || exit 0  # who gets no answer hasn't heard of a logout
 result=1
 afar=
 taken=
@@ -21,7 +22,7 @@ while read -r session _; do
   elif [ "$state" = active ] && [ -n "$seat" ] && grep -qx Class=user <<<"$facts"; then  # not the login screen
     taken=1
   fi
-done < <(loginctl list-sessions)
+done <<<"$sessions"
 [ -n "$afar" ] || exit $result
 [ -n "$taken" ] || exit 0
 exit 2

@@ -284,6 +284,12 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     EXPECT_EQ(Commands("service"), "");
     change("c2", "Name=bert\nSeat=seat0\nState=closing\nClass=user\n");
     EXPECT_TRUE(watches(true));
+
+    // The login manager doesn't answer.
+    Script("loginctl", "echo silent >/tmp/asked; exit 1");
+    Write("/run/systemd/sessions/c1", "");
+    ASSERT_TRUE(WaitForText("/tmp/asked", "silent"));
+    EXPECT_EQ(afar->Wait(500), OsTestCommand::kStillRuns);
     EXPECT_EQ(afar->Stop(SIGTERM), 0);
 }
 
