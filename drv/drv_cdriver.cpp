@@ -70,11 +70,6 @@ void CDriver::SetState(EDRVSTATE state)
         g_poslog->SetDsState(state == DRV_STATE_CLOSED ? kLogWithoutSession : static_cast<int>(state));
 }
 
-bool CDriver::HasAnotherEndedTheScan() const
-{
-    return m_scanendedby != std::thread::id() && m_scanendedby != std::this_thread::get_id();
-}
-
 const char* CDriver::Process(const char* task)
 {
     // While a scan waits for paper, a front end may ask for images all night: only its first vain question is logged.
@@ -206,10 +201,8 @@ void CDriver::ScanEnd(bool gui, bool)
     m_flatbedcomes = false;
     m_database->ClearDbState(DB_STATE_SCANLEARN);
     SetIfSupported(m_database, DB_ID_PREVIEWIMAGEACQUIRE, kDbFalse);
-    if (!gui && m_state >= DRV_STATE_SCANNING) {
+    if (!gui && m_state >= DRV_STATE_SCANNING)
         SetState(DRV_STATE_HELD);
-        m_scanendedby = std::this_thread::get_id();
-    }
     m_gui->Action(DRV_GUIACTION_RESETFLAGS, nullptr);
 }
 

@@ -3,7 +3,6 @@
 // allowed. One per process, because the database's settings are process-wide.
 
 #include <atomic>
-#include <thread>
 
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_types.h"
@@ -56,8 +55,6 @@ public:
     // The front end's scan, begun by the settings program. The next output tells the front end of a failure.
     EDEVSTS ScanBeginUnasked();
     void ScanEnd(bool gui, bool unused);
-    // Whether that was another thread than the calling one, which may still be taking images.
-    bool HasAnotherEndedTheScan() const;
     EDEVSTS GetOutput(char* report, int size, int* images, int* pages, int* pageimages);
     void SetGotImage() { m_gotimage = true; }
     bool NeedRescanFromFlatbed();
@@ -98,7 +95,6 @@ private:
     std::atomic<int> m_nextid{0};
     std::atomic<bool> m_gotimage{false};
     bool m_asksinvain = false;                  // the latest command found no image
-    std::thread::id m_scanendedby;              // none before the first scan has ended
     std::atomic<bool> m_imageannounced{false};  // until the queue was found empty again
     bool m_held = false;
 };

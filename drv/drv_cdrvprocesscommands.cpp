@@ -198,11 +198,8 @@ const char* CDrvProcessCommands::Process(const char* task)
         return Answer("fail");
     if (m_refusal || !m_command || !m_command->handler)
         return Answer(m_refusal ? m_refusal : "badcmd");
-    if (!(m_command->states >> m_driver->GetState() & 1)) {
-        const bool takesimages =
-            m_command->handler == &CDrvProcessCommands::GetOutput || m_command->handler == &CDrvProcessCommands::ImageEnd;
-        return Answer(takesimages && m_driver->HasAnotherEndedTheScan() ? "cancel" : "invalidstate");
-    }
+    if (!(m_command->states >> m_driver->GetState() & 1))
+        return Answer(HearsOfCancel() ? "cancel" : "invalidstate");
     if (m_command->scanner == kLeavesScanner)
         return (this->*m_command->handler)();
     if (m_command->scanner == kTakesIdleScanner && m_driver->GetDev()->IsCalibrating())
@@ -391,11 +388,10 @@ const char* CDrvProcessCommands::SessionBeginAgain()
 const char* CDrvProcessCommands::SessionEnd()
 {
     StopUi();
-    m_driver->ScanEnd(false, false);
+    EndScan();
     m_driver->GetDev()->EndMaintenance();
     m_driver->FreeScanner();
     m_scanholds = m_uiholds = false;
-    m_finalword.clear();
     m_driver->SetState(DRV_STATE_OPEN);
     return Answer("success");
 }
@@ -475,6 +471,7 @@ const char* CDrvProcessCommands::ScanBegin()
             return Answer(status);
     }
     m_finalword.clear();
+    m_cancelledby = {};
     database->ConfigSetNumber("useendofsheet", 1, DB_CONFIGTARGET_MODEL);
     const EDEVSTS status = m_driver->ScanBegin(DRV_SCANTYPE_NORMAL, false);
     m_scanholds = hold && status == DEV_STS_SUCCESS;
@@ -538,10 +535,29 @@ const char* CDrvProcessCommands::ImageEnd()
     return Answer(status);
 }
 
-const char* CDrvProcessCommands::ScanEnd()
+void CDrvProcessCommands::EndScan()
 {
+    if (m_driver->GetState() >= DRV_STATE_SCANNING && m_finalword.empty())
+        m_cancelledby = std::this_thread::get_id();
     m_driver->ScanEnd(false, false);
     m_finalword.clear();
+}
+
+// The thread that was taking the images of a scan hears so once when another one has ended it.
+bool CDrvProcessCommands::HearsOfCancel()
+{
+    const bool asksforimages = m_command->handler == &CDrvProcessCommands::GetOutput;
+    if ((!asksforimages && m_command->handler != &CDrvProcessCommands::ImageEnd) || m_cancelledby == std::thread::id() ||
+        m_cancelledby == std::this_thread::get_id())
+        return false;
+    if (asksforimages)
+        m_cancelledby = {};
+    return true;
+}
+
+const char* CDrvProcessCommands::ScanEnd()
+{
+    EndScan();
     if (m_scanholds) {
         m_driver->FreeScanner();
         m_driver->SetState(DRV_STATE_SESSION);

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "db/sorting/db_cdbsorter.h"
@@ -84,6 +85,8 @@ private:
     const char* GetOutput();
     const char* ImageEnd();
     const char* ScanEnd();
+    void EndScan();
+    bool HearsOfCancel();
 
     // What outlives the session: drv_cdrvprocesscommands_profiles.cpp
     const char* Keep();
@@ -132,10 +135,11 @@ private:
     std::vector<Argument> m_arguments;
     std::vector<Setting> m_settings;  // of setmany
     std::vector<std::string> m_setsupport;
-    bool m_sessionopened = false;  // the modules' sessions begin once
-    bool m_uibegun = false;        // until uiend
-    bool m_uiholds = false;        // uibegin took the lasting lock
-    bool m_scanholds = false;      // scanbegin took the lasting lock
-    std::string m_finalword;       // what ended the scan's output, until scanend
-    std::vector<char> m_report;    // an image's report
+    bool m_sessionopened = false;   // the modules' sessions begin once
+    bool m_uibegun = false;         // until uiend
+    bool m_uiholds = false;         // uibegin took the lasting lock
+    bool m_scanholds = false;       // scanbegin took the lasting lock
+    std::string m_finalword;        // what ended the scan's output, until scanend
+    std::thread::id m_cancelledby;  // who ended a scan before that, until the one who takes images hears of it
+    std::vector<char> m_report;     // an image's report
 };

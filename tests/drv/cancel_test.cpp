@@ -73,6 +73,27 @@ TEST_F(Cancel, EndsOneScanAtMost)
     worker.join();
 }
 
+// A window begins and ends the scans, and a second thread of it asks for images all the time.
+TEST_F(Cancel, IsToldOnceToWhoeverTakesImages)
+{
+    const auto ask = [] {
+        std::string word;
+        std::thread([&] { word = Element(Next(), "status"); }).join();
+        return word;
+    };
+    Open("sheets 2\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EXPECT_EQ(ask(), "success");
+    EXPECT_EQ(Status("scanend"), "success");
+    EXPECT_EQ(ask(), "cancel");
+    EXPECT_EQ(ask(), "invalidstate");
+
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EXPECT_TRUE(TakeAll().ends_with("endofoutput"));
+    EXPECT_EQ(Status("scanend"), "success");
+    EXPECT_EQ(ask(), "invalidstate") << "nothing was cancelled";
+}
+
 class CloseBeside : public Cancel, public testing::WithParamInterface<std::string> {};
 
 TEST_P(CloseBeside, JobsWithoutAPauseComesNext)
