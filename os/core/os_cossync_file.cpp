@@ -80,6 +80,7 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE type, const char* name, const char* group
     }
 
     m_mode = OS_SYNCMODE_CREATE;
+    m_creator = COsThread::GetProcessId();
     m_type = type;
     m_name = isnamed ? name : "";
     m_groupname = isgrouped ? group : "";
@@ -375,8 +376,10 @@ void COsSyncImpl::Unregister()
 
 void COsSyncImpl::RemoveFile(std::string& path)
 {
-    // After we were taken for dead somebody else may have put a file of his own there.
-    if (!path.empty() && m_file && SyncIsSameFile(m_file.Get(), path.c_str()))
+    // After we were taken for dead somebody else may have put a file of his own there. In a child that its creator has
+    // forked, the file is still the creator's.
+    const bool isours = m_creator == COsThread::GetProcessId() || (m_record && !OsSyncIsUsed(*m_record));
+    if (!path.empty() && m_file && isours && SyncIsSameFile(m_file.Get(), path.c_str()))
         OsPathUnlink(path.c_str());
     path.clear();
 }

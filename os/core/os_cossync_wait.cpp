@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_cossyncimpl.h"
@@ -44,17 +45,25 @@ static bool SyncIsReached(const timespec& deadline)
     return now.tv_sec != deadline.tv_sec ? now.tv_sec > deadline.tv_sec : now.tv_nsec >= deadline.tv_nsec;
 }
 
+constexpr long long kSyncSecond = 1'000'000'000;
+constexpr long long kSyncSeldom = 50'000'000;  // between two looks at the flags, at most
+
+static long long SyncNanoseconds(const timespec& time)
+{
+    return time.tv_sec * kSyncSecond + time.tv_nsec;
+}
+
 // When a wait in a file's record looks at the flags by itself. An outside library's signals don't end its sleep: then it
 // looks often, and hears of them a sixteenth later than it could. Otherwise only a signaller who was killed has woken
 // nobody.
 static timespec SyncNextLook(const timespec& begin, const timespec& end, bool hasoutsider)
 {
-    constexpr long long kSecond = 1'000'000'000, kOften = 1'000'000, kSeldom = 50'000'000;
-    const auto nanoseconds = [](const timespec& time) { return time.tv_sec * kSecond + time.tv_nsec; };
-    const long long now = nanoseconds(SyncNow());
-    const long long pause = hasoutsider ? std::clamp((now - nanoseconds(begin)) / 16, kOften, kSeldom) : kSecond / 2;
-    const long long look = std::min(now + pause, nanoseconds(end));
-    return {look / kSecond, look % kSecond};
+    constexpr long long kOften = 1'000'000;
+    const long long now = SyncNanoseconds(SyncNow());
+    const long long waited = now - SyncNanoseconds(begin);
+    const long long pause = hasoutsider ? std::clamp(waited / 16, kOften, kSyncSeldom) : kSyncSecond / 2;
+    const long long look = std::min(now + pause, SyncNanoseconds(end));
+    return {look / kSyncSecond, look % kSyncSecond};
 }
 
 static EOSSTS SyncUndefined()
@@ -78,6 +87,12 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
         return OS_STS_FAIL;
     }
 
+    // Whoever waits a little again and again sleeps as deeply as in one long wait.
+    const timespec latest = std::exchange(m_vain.end, {});
+    if (SyncNanoseconds(begin) - SyncNanoseconds(latest) > kSyncSeldom)
+        m_vain.begin = begin;
+    const timespec quiet = m_vain.begin;
+
     const int own = OwnFlag();
     EOSSTS result = own < 0 ? SyncUndefined() : Take(own, name, namesize);
     // Another member may have been signalled before this wait: no further broadcast would tell of it.
@@ -88,7 +103,7 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
     while (result == kSyncWaitOn) {
         const timespec end = MustPoll() ? sliceend : deadline;
         const int error =
-            lock.Wait(m_struct == OS_SYNCSTRUCT_UNNAMED ? end : SyncNextLook(begin, end, OsSyncHasOutsider(*record)));
+            lock.Wait(m_struct == OS_SYNCSTRUCT_UNNAMED ? end : SyncNextLook(quiet, end, OsSyncHasOutsider(*record)));
         if (!m_record) {
             OsLogDebug("sync>>> NULL m_possyncgroup - it appears that the thread is dead...");
             return OS_STS_FAIL;
@@ -101,8 +116,10 @@ EOSSTS COsSyncImpl::Wait(unsigned int ms, char* name, size_t namesize)
         result = TakeSignalled(name, namesize);
         if (result != kSyncWaitOn || !SyncIsReached(end))
             continue;
-        if (SyncIsReached(deadline))
+        if (SyncIsReached(deadline)) {
+            m_vain.end = SyncNow();
             return OS_STS_TIMEOUT;
+        }
 
         // The end of a slice: is the other side still there, and has a dead one left us a mutex?
         sliceend = {SyncNow().tv_sec + 1, 0};

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <ctime>
 #include <memory>
 #include <string>
 
@@ -164,10 +165,15 @@ private:
     std::string m_groupname;
     std::atomic<uint64_t> m_watched{0};  // a wait ends when this process does: its token, with its number as the address
     bool m_created = false;              // the record's file is ours to delete
+    uint64_t m_creator = 0;              // the process that made this object's event or mutex
     std::string m_path;
     std::string m_link;  // of a group's member
     OsDescriptor m_file;
     std::shared_ptr<OsSyncGroup> m_record;  // shared with calls under way: who is woken may close at once
-    int m_object = -1;                      // our entry in the record
+    struct {
+        timespec begin;
+        timespec end;
+    } m_vain = {};      // the latest waits in a row that got no signal; the end is 0 when the last one got one
+    int m_object = -1;  // our entry in the record
     int m_flag = -1;
 };

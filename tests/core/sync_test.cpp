@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -444,6 +445,39 @@ TEST(Sync, AgreesWithAnOutsideLibrary)
     outside.join();
     std::ranges::nth_element(times, times.begin() + kRounds / 2);
     EXPECT_LT(times[kRounds / 2], 0.1);
+}
+
+TEST(Sync, OutlivesAForkedChildOfItsCreator)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services(0);
+    COsSync event, other;
+    ASSERT_EQ(event.EventCreate("e", "group", false, true), OS_STS_SUCCESS);
+    const pid_t child = fork();
+    if (child == 0) {
+        event.EventClose();
+        _exit(0);
+    }
+    EXPECT_EQ(waitpid(child, nullptr, 0), child);
+    ASSERT_EQ(other.EventOpen("e", true), OS_STS_SUCCESS);
+    other.EventSet();
+    EXPECT_EQ(event.EventWait(0), OS_STS_SUCCESS);
+}
+
+// An application waits a little for an event, looks at other things, and waits again: all night.
+TEST(Sync, ManyShortWaitsSleepAsDeeplyAsOne)
+{
+    constexpr int kWaits = 30;
+    const OsTestInstallation installation;
+    const OsTestServices services(0);
+    COsSync event;
+    ASSERT_EQ(event.EventCreate("e", nullptr, true, true), OS_STS_SUCCESS);
+    rusage before, after;
+    getrusage(RUSAGE_THREAD, &before);
+    for (int wait = 0; wait < kWaits; ++wait)
+        EXPECT_EQ(event.EventWait(20), OS_STS_TIMEOUT);
+    getrusage(RUSAGE_THREAD, &after);
+    EXPECT_LT(after.ru_nvcsw - before.ru_nvcsw, kWaits * 7);
 }
 
 // After a restart the numbers of processes begin anew.
