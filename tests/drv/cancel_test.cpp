@@ -58,9 +58,13 @@ TEST_F(Cancel, EndsOneScanAtMost)
             Status("scanend");
         }
     });
+    WaitForAnother(whole);
+    const Clock::time_point first = Clock::now();
+    WaitForAnother(whole);
+    const Clock::duration job = Clock::now() - first;
     for (int i = 0; i < 20; ++i) {
         WaitForAnother(whole);
-        std::this_thread::sleep_for(std::chrono::milliseconds(i * 7 % 30));
+        std::this_thread::sleep_for(job * (i * 7 % 20) / 20);
         const int before = cancelled;
         const Clock::time_point begin = Clock::now();
         Status("scanend");
