@@ -245,7 +245,8 @@ EDEVSTS CDrvGuiImpl::RunPreview(Preview& preview, bool mayrescan)
         return DEV_STS_FAIL;
     }
     const EDEVSTS status = TakePreviewOutput(preview);
-    const bool knowspaper = m_database->ConfigExists("paperdetectable", DB_CONFIGTARGET_MODEL) &&
+    // A sensor isn't asked for a scan that never waits for paper, so such a feeder, too, may turn out to be empty.
+    const bool knowspaper = preview.sent && m_database->ConfigExists("paperdetectable", DB_CONFIGTARGET_MODEL) &&
                             !m_database->ConfigExists("prompttostart", DB_CONFIGTARGET_MODEL);
     // The chosen module says nothing about the source but while a colour is learned: with an accessory it is the flatbed's.
     const bool eithersource = !knowspaper && !IsFlatbedLearning() &&

@@ -234,10 +234,12 @@ TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
     EXPECT_NE(Event("deviceoffline"), "no event");
 }
 
-TEST_F(Channel, PreviewsFromTheFlatbedAfterAnEmptyFeeder)
+class ChannelWithEmptyFeeder : public Channel, public testing::WithParamInterface<const char*> {};
+
+TEST_P(ChannelWithEmptyFeeder, PreviewsFromTheFlatbed)
 {
     module.AddFlatbed("zor_platen");
-    Show("lacks paperdetectable\naccessory zor_platen\nsheets 0\n");
+    Show(GetParam() + std::string("accessory zor_platen\nsheets 0\n"));
     EXPECT_EQ(Set("papersource", "adfflatbed"), "success");
     EXPECT_EQ(Element(Preview(), "cameratype"), "flatbed");
     // The flatbed's clock is a day ahead, and stays so.
@@ -251,6 +253,8 @@ TEST_F(Channel, PreviewsFromTheFlatbedAfterAnEmptyFeeder)
     module.SwitchFlatbed(false);
     EXPECT_EQ(Element(Preview(), "status"), "fail");
 }
+
+INSTANTIATE_TEST_SUITE_P(, ChannelWithEmptyFeeder, testing::Values("lacks paperdetectable\n", ""));
 
 TEST_F(Channel, StopsAScanThatIsStillBeingSetUp)
 {
