@@ -237,7 +237,7 @@ EOSSTS CDbProfileListImpl::SaveCurrent()
 {
     CDbProfileItem* const current = Current();
     if (!current->IsProfileUser() && !current->IsProfileHidden() && !IsGone(*current)) {
-        if (!IsProfileModified())
+        if (!IsProfileModified() && m_applied.first == current->GetRevision())
             return OS_STS_SUCCESS;
         if (IsOnlySharedModified())
             return SaveShare();

@@ -162,16 +162,20 @@ void CDbProfileListImpl::RemoveMissing()
         const auto file = m_files.find(item->GetFilename());
         if (file != m_files.end() && !file->second.damaged)
             continue;
-        if (slot == m_current && HasChosen()) {
-            m_folder = {};
-            continue;
-        }
         const unsigned installed = FindInstalled(*item);
         const bool hasother =
             Find([&](const CDbProfileItem& other) {
                 return &other != item && other.IsProfileUser() && strcmp(other.GetId(), item->GetId()) == 0;
             }) < kSlots;
-        if (installed < kSlots && !hasother && !m_items[installed]->IsProfileFiltered())
+        const bool isback = installed < kSlots && !hasother && !m_items[installed]->IsProfileFiltered();
+        if (slot == m_current && HasChosen()) {
+            if (!isback || file != m_files.end()) {
+                m_folder = {};
+                continue;
+            }
+            m_current = installed;  // another program has restored it
+        }
+        if (isback)
             m_items[installed]->SetProfileHidden(false);
         RemoveSlot(slot);
         if (slot < m_current)

@@ -268,6 +268,28 @@ TEST_F(Profiles, OneThatCantBeReadLeavesTheSettings)
     }
 }
 
+// Another program restores the installed profiles while the user's version of one is in use.
+TEST_F(Profiles, RestoredOneCanBeChosenAndSaved)
+{
+    for (const char* const name : {"Default", "Color"}) {
+        ASSERT_EQ(Database()->ProfileSetCurrent(name), 0);
+        for (const bool saves : {true, false}) {
+            SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 5);
+            ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+            Shown();
+            std::filesystem::remove(Folder(*Files().begin()));
+            EXPECT_TRUE(Shown().contains(name + std::string("*")));
+            if (saves) {
+                EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+                EXPECT_EQ(Files().size(), 1) << name;
+            }
+        }
+        SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 6);
+        EXPECT_EQ(Database()->ProfileSetCurrent(name), 0);
+        EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 0) << name;
+    }
+}
+
 // The list shows an installed profile in the user's language; applications choose it by its stored name.
 TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
 {
