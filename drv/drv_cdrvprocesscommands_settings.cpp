@@ -259,7 +259,11 @@ const char* CDrvProcessCommands::ResetValue(const DrvLinks& links)
     if (selection)
         DrvMarkItems(database, datum, former);
     if (status == DB_STS_SUCCESS) {
+        // The reset of a value that is the default already runs its rules, too: then on both sides.
+        const bool same = links.side && database->IsValueMatch(links.side, datum);
         links.Follow();
+        if (same)
+            database->FixCurrentAll(links.side);
         database->GetFlatbed()->NoteReset(datum);
     }
     return DrvStatusWord(status);

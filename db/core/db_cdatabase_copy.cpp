@@ -9,6 +9,7 @@
 #include "db/core/db_cdbnotify.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
+#include "db/core/db_flatbed.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
@@ -339,6 +340,7 @@ void CDatabase::CopySidesDifferent()
     if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kDbFalse)
         return;
     EndOwnValues(/*onlyequal=*/false);
+    m_state->flatbed->NoteLinked();
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
     if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT) {
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);

@@ -16,6 +16,8 @@ public:
     // The user has chosen the setting's value, maybe the one that it had.
     void NoteChoice(CDbDatum* datum);
     void NoteReset(CDbDatum* datum);
+    // The sides are no longer different: the feeder's rears will follow the fronts, whatever cameras they had.
+    void NoteLinked() { m_fronts = 0; }
     // Other settings have taken the place of all that was chosen.
     void Forget();
 
@@ -37,7 +39,7 @@ private:
 
     bool m_on = false;                // the paper source is the flatbed
     bool m_known = false;             // and was the feeder before
-    int m_fronts = 0;                 // the cameras on it at first, as bits 1 << bin
+    int m_fronts = 0;                 // the cameras on it at first, as bits 1 << bin; 0 when the rears follow
     std::vector<Value> m_values;      // what has changed with the source
     std::vector<CDbDatum*> m_chosen;  // on the flatbed, in the user's order
     std::vector<Value> m_offsets;     // of the frames, before they went into the flatbed's corner

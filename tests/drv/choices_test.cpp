@@ -162,6 +162,9 @@ TEST_F(Choices, OfOneSideReachTheOther)
           "imageresolutionx=300_dpi"},
          "flatbed gray_8 300_dpi "},
         {{"papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"}, "front rgb_24 200_dpi "},
+        {{"sidesdifferent=true", "windowenabled@frontbitonal=true", "windowenabled@frontcolor=false", "papersource=flatbed",
+          "sidesdifferent=false", "papersource=adf"},
+         "front bw 200_dpi rear bw 200_dpi "},
     };
     for (const auto& one : cases) {
         Choose({"profile=Default"});
@@ -172,6 +175,13 @@ TEST_F(Choices, OfOneSideReachTheOther)
     Choose({"profile=Black and white"});
     EXPECT_EQ(Status("reset", "<id>windowenabled</id>"), "success");
     EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 200_dpi ");
+
+    Choose({"profile=Default"});
+    EXPECT_EQ(Status("reset", "<id>imagecroppingmode</id>"), "success");
+    const auto straightened = [](const std::string& image) {
+        return Element(Send("get", "<id>imagedeskew</id><windowtag>" + image + "_00</windowtag>"), "valuecurrent");
+    };
+    EXPECT_EQ(straightened("rearcolor"), straightened("frontcolor"));
 
     // Saved with the settings, too; and a flatbed's profile leaves the feeder its sides.
     Choose({"profile=Default", "imageresolutionx@rearcolor=300_dpi"});
