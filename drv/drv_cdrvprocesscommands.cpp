@@ -313,24 +313,25 @@ const char* CDrvProcessCommands::InterfaceOpen()
 }
 
 // What the application wants its users to see: only these values of a setting, or all but these.
-void CDrvProcessCommands::RestrictValues(const std::string& setsupport)
+void CDrvProcessCommands::RestrictValues(ChangeList change)
 {
-    for (const DrvElement& one : DrvElements(setsupport)) {
-        if (one.name != "enum")
-            continue;
-        const std::vector<DrvElement> parts = DrvElements(one.content);
-        std::string id;
-        for (const DrvElement& part : parts)
-            if (part.name == "id")
-                id = "app_" + part.content;
-        for (const DrvElement& part : parts) {
-            if (part.name == "value")
-                m_driver->GetDatabase()->ConfigEnumAdd(id.c_str(), part.content.c_str(), DB_CONFIGTARGET_MODEL);
-            else if (part.name == "action")
-                m_driver->GetDatabase()->ConfigEnumAdd((id + "_action").c_str(), part.content.c_str(),
-                                                       DB_CONFIGTARGET_MODEL);
+    CDatabase* const database = m_driver->GetDatabase();
+    for (const std::string& setsupport : m_setsupport)
+        for (const DrvElement& one : DrvElements(setsupport)) {
+            if (one.name != "enum")
+                continue;
+            const std::vector<DrvElement> parts = DrvElements(one.content);
+            std::string id;
+            for (const DrvElement& part : parts)
+                if (part.name == "id")
+                    id = "app_" + part.content;
+            for (const DrvElement& part : parts) {
+                if (part.name == "value")
+                    (database->*change)(id.c_str(), part.content.c_str(), DB_CONFIGTARGET_MODEL);
+                else if (part.name == "action")
+                    (database->*change)((id + "_action").c_str(), part.content.c_str(), DB_CONFIGTARGET_MODEL);
+            }
         }
-    }
 }
 
 std::vector<std::string> CDrvProcessCommands::SetSupport() const
@@ -350,8 +351,7 @@ const char* CDrvProcessCommands::SessionBegin()
     CDev* const dev = m_driver->GetDev();
     // The session's begin works out the defaults, so the wishes come first.
     m_setsupport = SetSupport();
-    for (const std::string& setsupport : m_setsupport)
-        RestrictValues(setsupport);
+    RestrictValues(&CDatabase::ConfigEnumAdd);
     if (const Argument* const profile = Find("profileitem"))
         database->ConfigSetString("profileitem", profile->value.c_str(), DB_CONFIGTARGET_MODEL);
 
@@ -359,7 +359,8 @@ const char* CDrvProcessCommands::SessionBegin()
     if (status == DEV_STS_SUCCESS && dev->GetDeviceStatus() != kDevAllOnline)
         status = DEV_STS_DISCONNECTED;
     if (status != DEV_STS_SUCCESS) {
-        dev->ResourceUnlock();  // a failed begin leaves the scanner locked
+        dev->ResourceUnlock();                         // a failed begin leaves the scanner locked
+        RestrictValues(&CDatabase::ConfigEnumDelete);  // the next one may wish others
         return Answer(status);
     }
     m_sessionopened = true;

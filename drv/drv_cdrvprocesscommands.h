@@ -123,7 +123,8 @@ private:
     const char* AnswerChanges();
     const char* AnswerProfiles(EOSSTS status);
     std::vector<std::string> SetSupport() const;  // what the command says of the values to offer
-    void RestrictValues(const std::string& setsupport);
+    using ChangeList = void (CDatabase::*)(const char* id, const char* value, EDBCONFIGTARGET target);
+    void RestrictValues(ChangeList change);
     void ReadSimulation();
 
     CDriver* m_driver;

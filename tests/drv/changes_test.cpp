@@ -116,11 +116,14 @@ TEST_F(Changes, OfAResetAreNotTheProfiles)
 
 TEST_F(Changes, StayWithinWhatTheApplicationOffers)
 {
-    module.SetScript("inquiry everything\nsheets 1\n");
+    module.SetScript("inquiry everything\nsheets 1\nanswer resourcelock busy 1\n");
     ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
     const auto limit = [](const std::string& id, const std::string& action, const std::string& values) {
         return "<enum><id>" + id + "</id>" + values + "<action>" + action + "</action></enum>";
     };
+    EXPECT_EQ(Status("sessionbegin",
+                     "<setsupport>" + limit("imagepreset", "constrain", "<value>usletter</value>") + "</setsupport>"),
+              "busy");
     ASSERT_EQ(Status("sessionbegin", "<setsupport>" + limit("inputdocument", "constrain", "<value>onesidedfront</value>") +
                                          limit("imagepreset", "constrain", "<value>a4</value><value>a5</value>") +
                                          limit("papersource", "remove", "<value>adfflatbed</value>") + "</setsupport>"),
