@@ -159,7 +159,7 @@ private:
                 continue;
             const std::string key = IniTrim(std::string_view(entry).substr(0, equals), 63);
             const std::string value = IniTrim(std::string_view(entry).substr(equals + 1), 511);
-            if (!own && OsCfgNamesProgram(key)) {
+            if (!own && OsCfgNeedsOwnFile(key)) {
                 OsLogError("%s not trusted (check the file's owner and mode)...<%s>", key.c_str(), path.c_str());
                 continue;
             }

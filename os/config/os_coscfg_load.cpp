@@ -251,7 +251,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* path, char* data, const char* mode)
         value += strspn(value, " \t");
         if (!filter.TakesKey(section, line))
             continue;
-        if (own || !OsCfgNamesProgram(line))
+        if (own || !OsCfgNeedsOwnFile(line))
             SetFromFile(section, line, value);
         else
             m_untrusted.push_back(std::string(line) + " not trusted (check the file's owner and mode)...<" + path + ">");

@@ -102,9 +102,10 @@ ssize_t OsCfgReadText(const char* path, char* buffer, size_t size, bool* own)
     return length;
 }
 
-bool OsCfgNamesProgram(std::string_view setting)
+bool OsCfgNeedsOwnFile(std::string_view setting)
 {
-    constexpr std::string_view kNames[] = {"ForceLibcurl", "ForceLibssl", "ForcePlaySound"};
+    constexpr std::string_view kNames[] = {"DebugDisplayLength", "DebugSockets", "ForceLibcurl", "ForceLibssl",
+                                           "ForcePlaySound"};
     return std::ranges::any_of(kNames, [=](std::string_view name) { return OsCfgIsSame(name, setting); });
 }
 

@@ -13,12 +13,13 @@
 #include <type_traits>
 
 // Reads at most size - 1 bytes and terminates them. Works for /proc, whose files have no size, and needs neither the
-// memory manager nor the log. -1 when the file can't be opened; the buffer is empty then. `own` tells whether the text may
-// name a library or a program (OsIsOwnFile).
+// memory manager nor the log. -1 when the file can't be opened; the buffer is empty then. `own` tells whether the file is
+// OsIsOwnFile.
 ssize_t OsCfgReadText(const char* path, char* buffer, size_t size, bool* own = nullptr);
 
-// The settings that do. They have the same names in every section.
-bool OsCfgNamesProgram(std::string_view setting);
+// The settings that count only in such a file: they name a library or a program, or have the pictures that are scanned put
+// into files for all. They have the same names in every section.
+bool OsCfgNeedsOwnFile(std::string_view setting);
 
 // Runs a program without a shell (its name and its arguments, ended by a null) and reads what it prints, at most
 // size - 1 bytes; the rest is thrown away. With errors its error output is read too. -1 when it can't be started, or

@@ -72,6 +72,22 @@ TEST(Load, TakesLibrariesAndProgramsOnlyFromItsOwnUsersFile)
     EXPECT_TRUE(installation.IsLogged("ForceLibssl not trusted (check the file's owner and mode)...<" + path + ">"));
 }
 
+// All can read a log, and whole pictures would stand in it.
+TEST(Load, ShowsPicturesOnlyWhenItsOwnUserAsks)
+{
+    const OsTestInstallation installation;
+    const std::string path = installation.Var("/common/debug/test_debug.ini");
+    for (const bool own : {false, true}) {
+        OsTestInstallation::Write(
+            path, "[test.dsidentity]\nDebugFilter=os_coscfg\nDebugSockets=1\nDebugDisplayLength=200000000\n");
+        ASSERT_EQ(chown(path.c_str(), own ? geteuid() : OsFindUserAccount("nobody")->user, 0), 0);
+        const OsTestServices services;
+        EXPECT_STREQ(g_poscfg->Get("dsidentity", "DebugFilter"), "os_coscfg");
+        EXPECT_STREQ(g_poscfg->Get("dsidentity", "DebugSockets"), own ? "1" : "0");
+        EXPECT_STREQ(g_poscfg->Get("dsidentity", "DebugDisplayLength"), own ? "200000000" : "512");
+    }
+}
+
 // A program's own settings stand beside those of the framework.
 TEST(Load, FillsTheCallersTables)
 {
