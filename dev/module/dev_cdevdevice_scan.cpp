@@ -1,7 +1,11 @@
 #define OS_UNIT "dev_cdevdevice"
 // Set-up, scan and images.
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <cstring>
+#include <string>
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
@@ -11,8 +15,10 @@
 #include "dev/module/replies/dp_reports.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_coszip.h"
+#include "os/files/os_sharedpath.h"
 
 int CDevDevice::GetLampWarmupTimeout()
 {
@@ -117,27 +123,39 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE firmware, bool force, bool ignorerepl
     return Dispatch(reply, m_database, false, firmware);
 }
 
-// The scanner leaves its own trace beside the logs as an archive.
+// The scanner leaves its own trace beside the logs as an archive. Everybody could put one there, and a small one may hold
+// more than the disk.
 void CDevDevice::UnpackScannerTrace()
 {
+    constexpr OsFilePackageCallback kStopAtLimit = [](OsFilePackageProgress* progress) {
+        constexpr uint64_t kMostBytes = 256 << 20;
+        return progress->u64BytesDone > kMostBytes ? OS_STS_CANCEL : OS_STS_SUCCESS;
+    };
     char path[512] = "";
     char folder[512] = "";
-    char archive[512] = "";
     COsFile::PathSet(path, sizeof path, g_poscfg->Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_LOGDIRECTORY));
     COsFile::PathAppend(path, sizeof path, "..");
     COsFile::PathAppend(path, sizeof path, "devicemanager");
     if (COsFile::PathAbsolute(folder, sizeof folder, path) != OS_STS_SUCCESS)
         return;
-    COsFile::PathSet(archive, sizeof archive, folder);
-    COsFile::PathAppend(archive, sizeof archive, "scannertrace.qvlog.zip");
-    if (!COsFile::Exists(archive))
+    const std::string archive = std::string(folder) + "/scannertrace.qvlog.zip";
+    const OsOpenedFile opened = OsPathOpen(archive.c_str(), O_RDONLY, 0, OS_PATHFLAG_QUIET);
+    struct stat status;
+    if (!opened || fstat(opened.Get(), &status) != 0)
         return;
+    if (!OsIsOwnAccount(status.st_uid)) {
+        OsLogError("a stranger's trace isn't unpacked...<%s>", archive.c_str());
+        return;
+    }
+    // By now somebody else's may have the name.
+    const std::string same = "/proc/self/fd/" + std::to_string(opened.Get());
+    OsFilePackageProgress progress = {};
     COsZip* zip = OsNew<COsZip>();
     if (!zip)
         return;
-    if (zip->Decompress(archive, COsZip::GetPassword("trace"), folder, /*callback=*/nullptr, /*progress=*/nullptr,
+    if (zip->Decompress(same.c_str(), COsZip::GetPassword("trace"), folder, kStopAtLimit, &progress,
                         /*moveup=*/false) == OS_STS_SUCCESS)
-        COsFile::Delete(archive, OS_FILETYPE_FILE);
+        COsFile::Delete(archive.c_str(), OS_FILETYPE_FILE);
     OsDelete(zip);
 }
 

@@ -1,6 +1,7 @@
 // Scans with the simulated scanner, as a front end sees them, and what its module was told meanwhile.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -11,6 +12,8 @@
 #include <utility>
 #include <vector>
 
+#include "os/config/os_coscfg.h"
+#include "os/files/os_coszip.h"
 #include "tests/support/common/smalldisk.h"
 #include "tests/support/driver/frontend.h"
 
@@ -125,6 +128,30 @@ TEST_F(Scan, FailsForAnImageThatIsMissing)
     Open();
     EXPECT_EQ(RunScan("sheet\nsheet imagefilename=/nowhere/image\nsheet\n"), "front1 rear1 fail");
     EXPECT_EQ(RunScan("sheet imagefilename=block17\n"), "front1 rear1 endofoutput") << "may be no file";
+}
+
+// The scanner's module leaves it beside the logs, where everybody could put one.
+TEST_F(Scan, UnpacksTheScannersTraceButNoStrangers)
+{
+    Open("", "");
+    const std::filesystem::path log = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
+    const std::filesystem::path folder = log.parent_path() / "devicemanager";
+    const std::string archive = folder / "scannertrace.qvlog.zip";
+    OsTestInstallation::Write(log / "trace.txt", "It hums.");
+    std::filesystem::create_directories(folder);
+    for (const uid_t owner : {1, 0}) {
+        COsZip zip;
+        ASSERT_EQ(zip.Compress(archive.c_str(), COsZip::GetPassword("trace"), "", (log / "trace.txt").c_str(),
+                               /*deflate=*/true, nullptr, nullptr),
+                  OS_STS_SUCCESS);
+        ASSERT_EQ(chown(archive.c_str(), owner, owner), 0);
+        EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+        size_t unpacked = 0;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+            unpacked += entry.path().filename() == "trace.txt";
+        EXPECT_EQ(unpacked, owner == 0 ? 1u : 0u);
+        EXPECT_EQ(std::filesystem::exists(archive), owner != 0);
+    }
 }
 
 TEST_F(Scan, LeavesCopiesForThoseWhoLookForAFault)
