@@ -178,9 +178,10 @@ void FolderTraceExisting(const char* folder)
     dprintf(file.Get(), "exists: %15.15s %15.15s %s\r\n", "", "", folder);
 }
 
+// Below the data folders everybody may write; elsewhere, as in a user's home, his umask decides.
 EOSSTS FolderMake(const char* folder)
 {
-    // Its sticky bit tells the new folder from one that somebody gives the name before it is opened to everybody.
+    // Its sticky bit tells the new folder from one that somebody gives the name before it gets its owner and its mode.
     const OsPathEnd end(folder, OS_PATHFLAG_ITSELF);
     if (!end || mkdirat(end.Folder(), end.Name(), 0777 | S_ISVTX) != 0) {
         const int error = errno;
@@ -194,7 +195,7 @@ EOSSTS FolderMake(const char* folder)
     if (const OsDescriptor made(openat(end.Folder(), end.Name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         made && fstat(made.Get(), &status) == 0 && status.st_mode & S_ISVTX) {
         OsGiveToUser(made.Get());
-        if (fchmod(made.Get(), 0777) != 0)
+        if (fchmod(made.Get(), OsPathIsShared(folder) ? 0777 : status.st_mode & ALLPERMS & ~S_ISVTX) != 0)
             OsLogDebug("fchmod failed...%d <%s>", errno, folder);
     }
     return OS_STS_SUCCESS;

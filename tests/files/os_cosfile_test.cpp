@@ -1,4 +1,5 @@
 #include "os/files/os_cosfile.h"
+#include "os/files/os_sharedpath.h"
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -318,14 +319,21 @@ TEST_F(OsFile, FindsByPattern)
     EXPECT_EQ(info.eosfiletype, OS_FILETYPE_FOLDER);
 }
 
-TEST_F(OsFile, CreatesFoldersForEverybody)
+// In the data folder; a folder that somebody has chosen elsewhere is his own.
+TEST_F(OsFile, CreatesFoldersForEverybodyInTheDataFolderOnly)
 {
-    const std::string path = Path("a/b/c");
-    EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_SUCCESS);
-    EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_FILE_ALREADYEXISTS);
-    struct stat status;
-    ASSERT_EQ(stat(path.c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 07777, 0777u);
+    OsPathAddSharedRoot(Path("data"));
+    umask(027);
+    for (const auto& [top, mode] : {std::pair{"data", 0777u}, {"home", 0750u}}) {
+        const std::string path = Path(top + std::string("/b/c"));
+        EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_SUCCESS);
+        EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_FILE_ALREADYEXISTS);
+        for (const std::string& made : {Path(top), path}) {
+            struct stat status;
+            ASSERT_EQ(stat(made.c_str(), &status), 0);
+            EXPECT_EQ(status.st_mode & 07777, mode) << made;
+        }
+    }
     Make("file");
     EXPECT_EQ(COsFile::Create(Path("file").c_str()), OS_STS_FAIL);
     EXPECT_EQ(COsFile::Create("./../"), OS_STS_FILE_ALREADYEXISTS);
