@@ -1,11 +1,12 @@
 #define OS_UNIT "dev_cdevimpl"
 // Logs and versions for the user, and the package of everything that support asks for.
 
-#include <unistd.h>
+#include <fcntl.h>
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -47,43 +48,51 @@ std::string SaveLogPath(EOSPATH kind)
     return path;
 }
 
+struct SaveLogEntry {
+    std::string path;
+    uint64_t size;
+    bool folder;
+    bool link;
+};
+
+// What a folder holds. Everybody can write there, so only the links of root and of the user himself are followed.
+std::vector<SaveLogEntry> SaveLogList(const std::string& folder)
+{
+    constexpr size_t kMost = 4096;
+    std::vector<SaveLogEntry> entries;
+    const auto info = std::make_unique<OsFileInfo>();
+    EOSSTS found = COsFile::FindFirst((folder + "/*").c_str(), info.get());
+    for (; found == OS_STS_SUCCESS && entries.size() < kMost; found = COsFile::FindNext(info.get()))
+        if (strcmp(info->szName, ".") != 0 && strcmp(info->szName, "..") != 0)
+            entries.push_back(
+                {info->szPath, info->u64Size, info->eosfiletype == OS_FILETYPE_FOLDER, static_cast<bool>(info->u8Link)});
+    COsFile::FindClose(info.get());
+    return entries;
+}
+
 struct SaveLogRunTexts {
-    std::vector<std::filesystem::path> files;
+    std::vector<std::string> files;
     uint64_t bytes = 0;
+    int folders = 0;
 };
 
 // What the user can read of a run, without its images and whatever else lies there.
-SaveLogRunTexts SaveLogFindTexts(const std::filesystem::path& run)
+void SaveLogFindTexts(const std::string& folder, SaveLogRunTexts& texts, int levels = 8)
 {
-    constexpr int kDepth = 8;  // every user can nest more
-    constexpr auto kSkip = std::filesystem::directory_options::skip_permission_denied;
-    SaveLogRunTexts texts;
-    std::error_code error;
-    for (std::filesystem::recursive_directory_iterator entry(run, kSkip, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (entry.depth() >= kDepth)
-            entry.disable_recursion_pending();
-        const std::string type = entry->path().extension();
-        std::error_code gone;
-        if ((type != ".log" && type != ".txt") || !std::filesystem::is_regular_file(entry->symlink_status(gone)) ||
-            access(entry->path().c_str(), R_OK) != 0)
+    constexpr int kMostFolders = 256;
+    if (levels == 0 || ++texts.folders > kMostFolders)
+        return;
+    for (const SaveLogEntry& entry : SaveLogList(folder)) {
+        if (entry.link)
             continue;
-        const uintmax_t size = entry->file_size(gone);
-        if (gone)
-            continue;
-        texts.files.push_back(entry->path());
-        texts.bytes += size;
+        if (entry.folder) {
+            SaveLogFindTexts(entry.path, texts, levels - 1);
+        } else if ((entry.path.ends_with(".log") || entry.path.ends_with(".txt")) &&
+                   OsPathOpen(entry.path.c_str(), O_RDONLY, 0, OS_PATHFLAG_QUIET)) {
+            texts.files.push_back(entry.path);
+            texts.bytes += entry.size;
+        }
     }
-    return texts;
-}
-
-std::vector<std::filesystem::path> SaveLogListFolder(const std::filesystem::path& folder)
-{
-    std::vector<std::filesystem::path> paths;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        paths.push_back(entry->path());
-    return paths;
 }
 
 // The run that failed is often an earlier one, or another program's. Each gets a folder of its own, the newest first.
@@ -92,23 +101,25 @@ void SaveLogAddRuns(COsFile& package, OsFilePackageDetails& details, const std::
     constexpr uint64_t kMostBytes = 64 << 20;
     const std::string own = SaveLogPath(OS_PATH_WRITEABLE_FOLDER_LOGDIRECTORYROOT);
     std::vector<std::filesystem::path> runs;
-    for (const std::filesystem::path& program : SaveLogListFolder(programs))
-        for (const std::filesystem::path& run : SaveLogListFolder(program))
-            if (run.filename().string().starts_with("log.") && run != own)
+    for (const SaveLogEntry& program : SaveLogList(programs))
+        for (const SaveLogEntry& entry : program.folder ? SaveLogList(program.path) : std::vector<SaveLogEntry>())
+            if (const std::filesystem::path run = entry.path;
+                entry.folder && run.filename().string().starts_with("log.") && run != own)
                 runs.push_back(run);
     std::ranges::sort(runs, std::greater(), [](const std::filesystem::path& run) { return run.filename(); });
 
     uint64_t bytes = 0;
     for (const std::filesystem::path& run : runs) {
-        const SaveLogRunTexts texts = SaveLogFindTexts(run);
+        SaveLogRunTexts texts;
+        SaveLogFindTexts(run, texts);
         if (bytes + texts.bytes > kMostBytes) {
             OsLogError("no room for the log of an earlier run...<%s>", run.c_str());
             continue;
         }
         bytes += texts.bytes;
         const std::string name = run.parent_path().filename().string() + "." + run.filename().string();
-        for (const std::filesystem::path& file : texts.files) {
-            const std::string folder = name / file.lexically_relative(run).parent_path();
+        for (const std::string& file : texts.files) {
+            const std::string folder = name / std::filesystem::path(file).lexically_relative(run).parent_path();
             package.PackageAdd(&details, file.c_str(), folder.c_str(), /*recurse=*/false, /*remove=*/false);
         }
     }
@@ -134,7 +145,7 @@ EOSSTS SaveLogPackage(const char* file, const char* text, bool saveimages, SaveL
                                        {OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_USER, "profiles"}}) {
         const std::string path = SaveLogPath(kind);
         if (status == OS_STS_SUCCESS && COsFile::Exists(path.c_str()))
-            status = package.PackageAdd(&details, path.c_str(), folder, true, false);
+            status = package.PackageAddReadable(&details, path.c_str(), folder);
     }
     if (status == OS_STS_SUCCESS) {
         SaveLogAddRuns(package, details, OsCfgSetting(OS_CFGTAG_ROOTMODELDIRECTORY));

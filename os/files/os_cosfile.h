@@ -368,6 +368,9 @@ public:
     EOSSTS PackageBegin(OsFilePackageDetails* details, bool images, OsFilePackageCallback callback, void* context);
     // A file, a folder or a pattern; folder: the name inside the package.
     EOSSTS PackageAdd(OsFilePackageDetails* details, const char* path, const char* folder, bool recurse, bool remove);
+    // A folder in which others may have put something: leaves out what can't be read, lies too deep or is a link to a
+    // folder, and a stranger's file of more than 64 MiB. The log names it.
+    EOSSTS PackageAddReadable(OsFilePackageDetails* details, const char* path, const char* folder);
     EOSSTS PackageCreate(OsFilePackageDetails* details, const char* path, bool overwrite);
     void PackageEnd(OsFilePackageDetails* details);
     EOSSTS Package(const char* package, const char* path, bool images, EOSFILEPACKAGE mode, bool recurse,

@@ -1,6 +1,9 @@
 #define OS_UNIT "os_cosfile"
 // The list of what goes into a package.
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -9,9 +12,11 @@
 
 #include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_user.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_cosfilepackage.h"
+#include "os/files/os_sharedpath.h"
 
 namespace {
 
@@ -63,6 +68,25 @@ bool ListIsExcluded(const OsFilePackageDetails& details, const OsFileInfo& folde
         return (one.i32Depth == -1 || one.i32Depth == details.posfilepackagedata->depth) &&
                strncasecmp(one.szFolder, folder.szName, sizeof(one.szFolder)) == 0;
     });
+}
+
+// Why an entry of a folder that others write is left out; null when it isn't.
+const char* ListObjection(const OsFilePackageData& data, const OsFileInfo& info)
+{
+    constexpr off_t kMostOfAStranger = 64 << 20;
+    const bool folder = info.eosfiletype == OS_FILETYPE_FOLDER;
+    if (folder && info.u8Link)
+        return "a link to a folder";
+    if (folder && data.depth + 1 >= kListMaxDepth)
+        return "too deep";
+    if (data.items.size() + 2 >= OsFilePackageData::kMaxItems)  // a folder needs two
+        return "too many files";
+    struct stat status;
+    const OsOpenedFile opened =
+        OsPathOpen(info.szPath, folder ? O_RDONLY | O_DIRECTORY : O_RDONLY | O_NONBLOCK, 0, OS_PATHFLAG_QUIET);
+    if (!opened || fstat(opened.Get(), &status) != 0)
+        return "can't be read";
+    return !folder && status.st_size > kMostOfAStranger && !OsIsOwnAccount(status.st_uid) ? "too large" : nullptr;
 }
 
 std::string ListJoin(const std::string& prefix, const char* name)
@@ -137,9 +161,14 @@ EOSSTS COsFileImpl::PackageAddDirectory(OsFilePackageDetails& details)
     EOSSTS found = COsFile::FindFirst(pattern.c_str(), info.get());
     if (found != OS_STS_SUCCESS) {
         OsLogError("FindFirst failed...<%s>", pattern.c_str());
-        return found;
+        return data.readable ? OS_STS_SUCCESS : found;
     }
     for (; found == OS_STS_SUCCESS; found = COsFile::FindNext(info.get())) {
+        const bool itself = strcmp(info->szName, ".") == 0 || strcmp(info->szName, "..") == 0;
+        if (const char* const objection = data.readable && !itself ? ListObjection(data, *info) : nullptr) {
+            OsLogError("left out, %s...<%s>", objection, info->szPath);
+            continue;
+        }
         if (info->eosfiletype == OS_FILETYPE_FILE) {
             if (const EOSSTS added = PackageAddFile(data, *info)) {
                 OsLogError("Unable to add file...<%s>", info->szPath);
@@ -147,8 +176,7 @@ EOSSTS COsFileImpl::PackageAddDirectory(OsFilePackageDetails& details)
             }
             continue;
         }
-        if (info->eosfiletype != OS_FILETYPE_FOLDER || !data.recurse || strcmp(info->szName, ".") == 0 ||
-            strcmp(info->szName, "..") == 0 || ListIsExcluded(details, *info))
+        if (info->eosfiletype != OS_FILETYPE_FOLDER || !data.recurse || itself || ListIsExcluded(details, *info))
             continue;
         if (data.depth + 1 >= kListMaxDepth) {
             OsLogError("Directory depth overflow...<%s> %d", info->szPath, data.depth);
@@ -233,6 +261,17 @@ EOSSTS COsFile::PackageAdd(OsFilePackageDetails* details, const char* path, cons
     }
     data.depth = 0;
     return COsFileImpl::PackageAddDirectory(*details);
+}
+
+EOSSTS COsFile::PackageAddReadable(OsFilePackageDetails* details, const char* path, const char* folder)
+{
+    if (!details || !details->posfilepackagedata)
+        return OS_STS_BADARG;
+    bool& readable = details->posfilepackagedata->readable;
+    readable = true;
+    const EOSSTS added = PackageAdd(details, path, folder, /*recurse=*/true, /*remove=*/false);
+    readable = false;
+    return added;
 }
 
 void COsFile::PackageEnd(OsFilePackageDetails* details)

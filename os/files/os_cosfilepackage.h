@@ -27,9 +27,10 @@ struct OsFilePackageData {
     bool stamps = false;  // and what belongs to the user's stamps
     bool recurse = false;
     bool remove = false;
-    int depth = 0;        // below the folder that is added
-    std::string pattern;  // what is being added
-    std::string prefix;   // in front of its name in the package
+    bool readable = false;  // leave out the rest, in place of failing
+    int depth = 0;          // below the folder that is added
+    std::string pattern;    // what is being added
+    std::string prefix;     // in front of its name in the package
     std::vector<OsFilePackageItem> items;
     OsFilePackageCallback callback = nullptr;
     OsFilePackageProgress progress = {};

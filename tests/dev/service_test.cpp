@@ -3,6 +3,9 @@
 // firmware download, with what the application's message procedure hears of them.
 
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <mutex>
@@ -25,6 +28,9 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
+
+constexpr uid_t kNobody = 65534;
 
 std::mutex g_messagelock;
 std::vector<int> g_messages;
@@ -412,6 +418,41 @@ TEST_F(Service, PacksItsLogs)
     EXPECT_FALSE(std::filesystem::exists(out + "/support/app.log.20250101000000000000"));
     EXPECT_EQ(OsTestInstallation::Read(out + "/support/velmond.log.20240101000000000000/velmond.log"), "It starts.");
     EXPECT_EQ(m_device.SaveLog("/nowhere/support.zip", "", /*saveimages=*/false), DEV_STS_FAIL);
+
+    // Whatever somebody else has put beside them keeps nobody from asking for help, and is no way to a user's files.
+    const std::string own = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
+    OsTestInstallation::Write(own + "/detailed.log", "");
+    std::filesystem::resize_file(own + "/detailed.log", 70 << 20);
+    OsTestInstallation::Write(own + "/his.log", "");
+    std::filesystem::resize_file(own + "/his.log", 65 << 20);
+    EXPECT_EQ(chown((own + "/his.log").c_str(), 1, 1), 0);
+    std::filesystem::create_directory_symlink(own, own + "/itself");
+    std::string nested = own + "/nested";
+    for (int i = 0; i < 40; ++i)
+        nested += "/n";
+    std::filesystem::create_directories(nested);
+    OsTestInstallation::Write(own + "/closed/precious.log", "secret");
+    chmod((own + "/closed").c_str(), 0700);
+    OsTestInstallation::Write(m_installation.Opt("/home/diary.txt"), "secret");
+    const std::string link = model + "app/log.20260201000000000000";
+    std::filesystem::create_directory_symlink(m_installation.Opt("/home"), link);
+    EXPECT_EQ(lchown(link.c_str(), 1, 1), 0);
+    std::filesystem::remove_all(out);
+    std::filesystem::remove(file);
+    chmod(m_installation.Var().c_str(), 0777);
+    setfsuid(kNobody);
+    EXPECT_EQ(m_device.SaveLog(file.c_str(), "He jams.", /*saveimages=*/false), 0);
+    setfsuid(0);
+    EXPECT_EQ(unpack(), "He jams.");
+    std::string packed;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(out))
+        packed += entry.path().filename().string() + " ";
+    EXPECT_THAT(packed, HasSubstr("detailed.log"));
+    for (const char* const absent : {"his.log", "itself", "precious", "diary"})
+        EXPECT_THAT(packed, Not(HasSubstr(absent)));
+    EXPECT_FALSE(m_installation.IsLogged("diary"));
+    for (const char* const large : {"/detailed.log", "/his.log"})
+        std::filesystem::remove(own + large);
 
     const auto progress = [&](const char* action, const char* text = nullptr) {
         COsXmlTask reply(nullptr, 65536u);
