@@ -178,7 +178,8 @@ void FolderTraceExisting(const char* folder)
     dprintf(file.Get(), "exists: %15.15s %15.15s %s\r\n", "", "", folder);
 }
 
-// Below the data folders everybody may write; elsewhere, as in a user's home, his umask decides.
+// Everybody may write below the data folders, and needs those on the way there; elsewhere, as in a user's home, his umask
+// decides.
 EOSSTS FolderMake(const char* folder)
 {
     // Its sticky bit tells the new folder from one that somebody gives the name before it gets its owner and its mode.
@@ -195,7 +196,8 @@ EOSSTS FolderMake(const char* folder)
     if (const OsDescriptor made(openat(end.Folder(), end.Name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         made && fstat(made.Get(), &status) == 0 && status.st_mode & S_ISVTX) {
         OsGiveToUser(made.Get());
-        if (fchmod(made.Get(), OsPathIsShared(folder) ? 0777 : status.st_mode & ALLPERMS & ~S_ISVTX) != 0)
+        const bool everybodys = OsPathIsShared(folder) || OsPathLeadsToShared(folder);
+        if (fchmod(made.Get(), everybodys ? 0777 : status.st_mode & ALLPERMS & ~S_ISVTX) != 0)
             OsLogDebug("fchmod failed...%d <%s>", errno, folder);
     }
     return OS_STS_SUCCESS;

@@ -79,7 +79,8 @@ const char* ListObjection(const OsFilePackageData& data, const OsFileInfo& info)
         return "a link to a folder";
     if (folder && data.depth + 1 >= kListMaxDepth)
         return "too deep";
-    if (data.items.size() + 2 >= OsFilePackageData::kMaxItems)  // a folder needs two
+    constexpr size_t kKept = 4 * kListMaxDepth;  // for the ends of the folders, and for those that are added later
+    if (data.items.size() + kKept >= OsFilePackageData::kMaxItems)
         return "too many files";
     struct stat status;
     const OsOpenedFile opened =

@@ -279,6 +279,13 @@ bool OsPathIsShared(const char* path)
     return !WalkFindRoot(rest).empty();
 }
 
+bool OsPathLeadsToShared(const char* folder)
+{
+    const std::string start = OsPathTidy(folder) + "/";
+    return *folder == '/' && std::any_of(s_walkRoots, s_walkRoots + s_walkRootCount,
+                                         [&](std::string_view root) { return root.starts_with(start); });
+}
+
 bool OsPathIsRefused(const char* path)
 {
     const int error = errno;

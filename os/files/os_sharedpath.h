@@ -48,7 +48,8 @@ inline bool OsPathIsClosed(mode_t mode)
 // The configuration names each data folder as soon as it has worked it out.
 void OsPathAddSharedRoot(std::string_view folder);
 bool OsPathIsShared(const char* path);
-bool OsPathIsRefused(const char* path);  // without a line in the log
+bool OsPathLeadsToShared(const char* folder);  // a data folder lies below it
+bool OsPathIsRefused(const char* path);        // without a line in the log
 
 enum EOSPATHFLAG : unsigned {
     OS_PATHFLAG_NONE = 0,

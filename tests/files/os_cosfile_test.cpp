@@ -319,13 +319,13 @@ TEST_F(OsFile, FindsByPattern)
     EXPECT_EQ(info.eosfiletype, OS_FILETYPE_FOLDER);
 }
 
-// In the data folder; a folder that somebody has chosen elsewhere is his own.
+// In the data folder and on the way there; a folder that somebody has chosen elsewhere is his own.
 TEST_F(OsFile, CreatesFoldersForEverybodyInTheDataFolderOnly)
 {
-    OsPathAddSharedRoot(Path("data"));
+    OsPathAddSharedRoot(Path("var/data"));
     umask(027);
-    for (const auto& [top, mode] : {std::pair{"data", 0777u}, {"home", 0750u}}) {
-        const std::string path = Path(top + std::string("/b/c"));
+    for (const auto& [top, mode] : {std::pair{"var", 0777u}, {"home", 0750u}}) {
+        const std::string path = Path(top + std::string("/data/c"));
         EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_SUCCESS);
         EXPECT_EQ(COsFile::Create(path.c_str()), OS_STS_FILE_ALREADYEXISTS);
         for (const std::string& made : {Path(top), path}) {
