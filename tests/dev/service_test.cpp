@@ -450,9 +450,12 @@ TEST_F(Service, PacksItsLogs)
     EXPECT_THAT(packed, HasSubstr("detailed.log"));
     for (const char* const absent : {"his.log", "itself", "precious", "diary"})
         EXPECT_THAT(packed, Not(HasSubstr(absent)));
+    // The search reads every log that is left.
+    std::filesystem::remove_all(out);
+    for (const std::string& large :
+         {own + "/detailed.log", own + "/his.log", model + "app/log.20250101000000000000/long.log"})
+        std::filesystem::remove(large);
     EXPECT_FALSE(m_installation.IsLogged("diary"));
-    for (const char* const large : {"/detailed.log", "/his.log"})
-        std::filesystem::remove(own + large);
 
     const auto progress = [&](const char* action, const char* text = nullptr) {
         COsXmlTask reply(nullptr, 65536u);
