@@ -30,10 +30,9 @@ public:
 class OsTestDatabase {
 public:
     // Scanner: a file of sim/models without its ending; empty: only the default profile is read. What the scanner reports
-    // can be changed behind it: "everything -duplex +preview +background_adf=white -papersource=adf". A text that begins
-    // with
-    // '<' is the report itself. The task is the one that opened the session. Prepare stores what else a scanner tells before
-    // the settings get their defaults.
+    // can be changed behind it: "everything -duplex +preview +background_adf=white -papersource=adf". A text that begins as
+    // a document does is the report itself. The task is the one that opened the session. Prepare stores what else a scanner
+    // tells before the settings get their defaults.
     explicit OsTestDatabase(const std::string& scanner = "feeder", const char* interfaceopen = nullptr,
                             const std::function<void(CDatabase*)>& prepare = nullptr);
     ~OsTestDatabase();
