@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -43,6 +44,17 @@ char s_szConsolePrompt[64 + 1];
 char* ConsoleGetPrompt(EditLine*)
 {
     return s_szConsolePrompt;
+}
+
+// libedit crashes at a text that isn't one in the encoding of the process: a name from another, or a prompt cut within a
+// letter.
+void ConsoleMakeReadable(char* text)
+{
+    if (mbstowcs(nullptr, text, 0) != static_cast<size_t>(-1))
+        return;
+    for (; *text; ++text)
+        if (*text & 0x80)
+            *text = '?';
 }
 
 template <class Function>
@@ -157,7 +169,9 @@ void COsFile::EditLineInit()
         EditLineCleanup();
         return;
     }
-    edit.editor = edit.el_init(OsCfgSetting(OS_CFGTAG_APPLICATION), stdin, stdout, stderr);
+    std::string application = OsCfgSetting(OS_CFGTAG_APPLICATION);
+    ConsoleMakeReadable(application.data());
+    edit.editor = edit.el_init(application.c_str(), stdin, stdout, stderr);
     if (!edit.editor) {
         OsLogError("el_init failed...");
         EditLineCleanup();
@@ -187,6 +201,7 @@ void COsFile::EditLineRead(const char* color, const char* prompt, char* line, si
     OsFileEditLine& edit = m_posfileimpl->m_editline;
     if (edit.editor) {
         snprintf(s_szConsolePrompt, sizeof(s_szConsolePrompt), "%.63s ", prompt ? prompt : "");
+        ConsoleMakeReadable(s_szConsolePrompt);
         int count = 0;
         const char* const text = edit.el_gets(edit.editor, &count);
         if (!text || count < 2)  // nothing but the end of the line

@@ -20,8 +20,9 @@ std::string AskChild(const char* parentname, const std::string& environment)
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
     const std::string output = "/tmp/zoruser" + std::to_string(getpid());
-    const std::string command = "env -u ZOR_USERNAME " + environment + " ZOR_TESTANSWER=" + output + " " + self +
-                                " --gtest_also_run_disabled_tests --gtest_filter=User.DISABLED_Answer >/dev/null 2>&1; true";
+    const std::string command =
+        "env -u ZOR_USERNAME " + environment + " ZOR_TESTANSWER=" + output + " '" + self +
+        "' --gtest_also_run_disabled_tests --gtest_filter=User.DISABLED_Answer >/dev/null 2>&1; true";
     const pid_t child = fork();
     if (child == 0) {
         execl("/bin/sh", parentname, "-c", command.c_str(), nullptr);

@@ -70,7 +70,7 @@ TEST(Console, LinesWithEditor)
         COsFile console;
         console.EditLineInit();
         for (int i = 0; i < 4; ++i)
-            read += ReadLine(console, "name?") + "|";
+            read += ReadLine(console, i == 0 ? "B\xfcro?" : "name?") + "|";  // in whatever encoding
         console.EditLinePush("yes");
         read += ReadLine(console, "sure?");
     }

@@ -341,6 +341,7 @@ TEST_F(Service, AsTheComputersOnlyInstanceStopsThoseOfOtherUsers)
     Login("bert");
     fs::remove(kService);
     fs::copy_file(SUITE_BUILD_DIR "/tests/test_desktop", kService);
+    fs::permissions(kService, fs::perms(0755));
     const Running berts = Start("bert", {kService});
     EXPECT_EQ(annas->Wait(), 0);
     EXPECT_TRUE(WaitForText(kTasks, "service.registerbegin"));
