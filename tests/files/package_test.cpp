@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -12,8 +13,8 @@
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfilepackage.h"
 #include "os/files/os_coszip.h"
+#include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
-#include "tests/support/common/process.h"
 #include "tests/support/common/smalldisk.h"
 #include "tests/support/framework/program.h"
 
@@ -176,13 +177,14 @@ TEST_F(Package, BundleOfLogs)
     Make("tree/sparse", "begin");
     fs::resize_file(Path("tree/sparse"), sparse);
     Make("busy.log", "busy");
-    OsTestInstallation::Write(Path("pid"), "");
-    ASSERT_TRUE(Run("(while echo line; do :; done) >> busy.log 2>/dev/null & echo $! > pid"));
+    // The kernel ends it when the test is killed: it would fill the disk.
+    OsTestCommand writer(
+        {"setpriv", "--pdeathsig", "KILL", "sh", "-c", "while echo line; do :; done >>'" + Path("busy.log") + "'"});
     ASSERT_EQ(m_file.PackageBegin(&m_details, true, Watch, &m_progress), 0);
     ASSERT_EQ(m_file.PackageAdd(&m_details, Path("tree").c_str(), nullptr, true, false), 0);
     ASSERT_EQ(m_file.PackageAdd(&m_details, Path("busy.log").c_str(), "busy", false, false), 0);
     ASSERT_EQ(m_file.PackageCreate(&m_details, Path("service.qvlog").c_str(), false), 0);
-    EXPECT_TRUE(Run("kill $(cat pid)"));
+    EXPECT_EQ(writer.Stop(SIGKILL), 128 + SIGKILL) << writer.Output();
     EXPECT_EQ(m_progress.u32ItemsDone, m_progress.u32TotalItems);
     EXPECT_EQ(m_progress.u64BytesDone, m_progress.u64TotalBytes);
     EXPECT_EQ(m_file.PackageCreate(&m_details, Path("service.qvlog").c_str(), false), OS_STS_FILE_ALREADYEXISTS);
