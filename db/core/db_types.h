@@ -113,6 +113,8 @@ enum EDBLOADMETHOD : int32_t { DB_LOADMETHOD_UNDEFINED = 0, DB_LOADMETHOD_RESOUR
 // A length that another one has lifted, and the user's own.
 struct DbLiftedLength {
     int32_t users, given;
+
+    int32_t UsersOf(int32_t now) const { return given != 0 && now == given ? users : now; }
 };
 
 // Choices of the session's override commands; 0 is none.

@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "db/core/db_cdbenum.h"
+#include "db/core/db_cdbrange.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
@@ -199,6 +200,13 @@ EOSSTS CDbProfileItem::ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datu
             DbStore(datum, text);
         return OS_STS_SUCCESS;
     case DB_CONTAINERTYPE_RANGE:
+        // A document has the user's own. The frames may lift it again, once all values are in.
+        if (datum->GetId() == DB_ID_PAGESIZELIMIT) {
+            CDbDatum::ms_pdatumcommon->pagesizelimit = {};
+            CDbRange* const length = static_cast<CDbRange*>(datum);
+            length->SetCurrent(length->GetCurrentLongNoCallback(), length->GetDefaultMin(), length->GetMax(),
+                               length->GetDefaultStep());
+        }
         SetCurrentWithinRange(datum, static_cast<int>(strtol(text, nullptr, 10)));
         return OS_STS_SUCCESS;
     default: OsLogSerious("unrecognized container...%d", datum->GetContainerType()); return OS_STS_FAIL;

@@ -231,9 +231,11 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, u
 {
     const DbSnapshot before = m_database->Keep();
     const EOSSTS status = Current() ? Current()->SetCurrent(m_items[0], group, filename, size, false) : OS_STS_FAIL;
-    if (status != OS_STS_SUCCESS)
+    if (status != OS_STS_SUCCESS) {
         OsLogSerious("SetCurrent failed...");
-    else
-        m_database->PutBackProfile(before);
+        return status;
+    }
+    FixSheetHeight();
+    m_database->PutBackProfile(before);
     return status;
 }

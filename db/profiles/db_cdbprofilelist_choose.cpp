@@ -22,6 +22,7 @@ void CDbProfileListImpl::PutBackStart(bool all)
             datum->MarkCopied();
     }
     m_database->GetFlatbed()->Forget();
+    CDbDatum::ms_pdatumcommon->pagesizelimit = m_start.pagesizelimit;
 }
 
 // The current slot stays when its profile can't be applied.
@@ -67,11 +68,16 @@ EOSSTS CDbProfileListImpl::FixApplied()
 {
     m_database->SetCurrentWindowBin();
     m_database->FixImagesDifferent(true);
+    FixSheetHeight();
+    return OS_STS_SUCCESS;
+}
+
+// No length is longer than the sheet, and none is accepted.
+void CDbProfileListImpl::FixSheetHeight()
+{
     FixCurrentValueRange(DB_ID_PHYSICALHEIGHTADJUST);
-    // No length is longer than the sheet, and none is accepted.
     if (CDbDatum* const height = m_database->Find(DB_ID_PHYSICALHEIGHTADJUST))
         m_database->FixCurrentAll(height);
-    return OS_STS_SUCCESS;
 }
 
 EOSSTS CDbProfileListImpl::SetCurrent(const char* name)

@@ -144,6 +144,7 @@ private:
     Revisions GetRevisions() const { return {Current()->GetRevision(), m_items[0]->GetRevision()}; }
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile
+    void FixSheetHeight();
     void FollowLimits();
     void PutBackStart(bool all);
 

@@ -19,8 +19,9 @@ protected:
 
     static std::string LoadDataFile(const std::string& report)
     {
-        return Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(report, "filename") +
-                                 "</filename><datasize>" + Element(report, "datasize") + "</datasize>");
+        return Status("set", "<id>datafile</id><value>" + Element(report, "id") + "</value><filename>" +
+                                 Element(report, "filename") + "</filename><datasize>" + Element(report, "datasize") +
+                                 "</datasize>");
     }
 
     // The choices of a setting, one after the other.
@@ -69,6 +70,44 @@ TEST_F(Changes, OfADataFileAreThoseOfTheProfile)
     EXPECT_EQ(Set("profile", "Default"), "success");
     EXPECT_EQ(Current("imageresolutionx"), "200_dpi");
     EXPECT_EQ(ProfileState(), "current");
+}
+
+// A frame that is longer lifts the limit of sheets, for as long as it is there.
+TEST_F(Changes, OfALengthStayTheUsersWhenAFrameHasLiftedIt)
+{
+    Open("inquiry everything\n");
+    const auto set = [](std::initializer_list<std::pair<const char*, const char*>> settings) {
+        for (const auto& [id, value] : settings)
+            EXPECT_EQ(Set(id, value), "success") << id;
+    };
+    set({{"sheetheight", "40800"}, {"multifeedlengthenabled", "true"}, {"imagecroppingmode", "fixed"}});
+    set({{"imageheight", "12000"}, {"multifeedlength", "19200"}});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Wanted</text>"), "success");
+    set({{"multifeedlength", "14400"}, {"imageheight", "19200"}});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Lifted</text>"), "success");
+    for (const char* const profile : {"Wanted", "Lifted", "Wanted", "Lifted"}) {
+        set({{"profile", profile}});
+        EXPECT_EQ(ProfileState(), "current");
+        EXPECT_EQ(Current("multifeedlength"), "19200");
+    }
+    std::string file;
+    for (const std::string group : {"profilenoiaprinter", "profileall"}) {
+        file = Send("get", "<id>datafile</id><value>" + group + "</value>");
+        EXPECT_EQ(LoadDataFile(file), "success");
+        EXPECT_EQ(ProfileState(), "current");
+        EXPECT_EQ(Current("multifeedlength"), "19200");
+        set({{"imageheight", "12000"}});
+        EXPECT_EQ(Current("multifeedlength"), "14400");
+        set({{"imageheight", "19200"}});
+    }
+
+    // As from a scanner that takes longer sheets.
+    std::string text = OsTestInstallation::Read(Element(file, "filename"));
+    const std::string sheet = "<m>40800</m>";
+    text.replace(text.find(sheet, text.find("'sheetheight'")), sheet.size(), "<m>16800</m>");
+    OsTestInstallation::Write(Element(file, "filename"), text);
+    EXPECT_EQ(LoadDataFile(file), "success");
+    EXPECT_EQ(Current("sheetheight") + " " + Current("imageheight"), "16800 16800");
 }
 
 // A reset and the default profile lead back to where a session starts.

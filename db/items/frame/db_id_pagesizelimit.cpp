@@ -12,7 +12,7 @@ static void FollowFrames(CPAGESIZELIMIT* item)
     const int max = item->GetMax();
     const int least = std::clamp(DbItems()->GetHeightMax(item), std::min(item->GetDefaultMin(), max), max);
     const int now = item->GetCurrentLong();
-    const int users = lifted.given != 0 && now == lifted.given ? lifted.users : now;
+    const int users = lifted.UsersOf(now);
     const int value = std::clamp(users, least, max);
     lifted = value > users ? DbLiftedLength{users, value} : DbLiftedLength{};
     if (value != now || least != item->GetMin())
