@@ -17,6 +17,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_user.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosresource.h"
 
@@ -336,6 +337,9 @@ bool CProjectInstaller::DesktopRemoveLinux()
 
 bool CProjectInstaller::DesktopRunLinux()
 {
+    // The script doesn't wait for the service, which would end at once.
+    if (!OsFindServedUser().found)
+        return false;
     const std::string command = "sh " + DesktopScriptLinux();
     OsLogDebug("run script: %s", command.c_str());
     if (const int status = COsCfg::System(command.c_str())) {

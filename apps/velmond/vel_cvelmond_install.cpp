@@ -58,7 +58,7 @@ int CVelmond::RunInstall()
     }
     if (m_action != VEL_ACTION_ONLYINSTALL && m_action != VEL_ACTION_ONLYINSTALLNODT) {
         OsLogDebug("start");
-        if (!former.Restore() && !StartService())
+        if ((!former.Restore() && !StartService()) || !former.IsComplete())
             result = kAppFailed;
     }
     OsLogDebug("Install/Start completed");

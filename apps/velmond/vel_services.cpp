@@ -103,9 +103,14 @@ bool VelFormerServices::Restore()
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
     bool restored = false;
     for (const auto& [user, former] : m_former) {
-        const std::string name = OsFindUserName(user);
-        if (user == 0 || name.empty())
+        if (user == 0)
             continue;
+        const std::string name = OsFindUserName(user);
+        if (name.empty()) {
+            OsLogError("no account found of the user whose service was stopped, so it isn't started again...%u", user);
+            m_complete = false;
+            continue;
+        }
         OsLogDebug("start again for: %s", name.c_str());
         COsThread service;
         service.SpawnClearEnv();
@@ -115,8 +120,10 @@ bool VelFormerServices::Restore()
         service.SpawnSetEnv("ZOR_DISABLEDESKTOPCHECK", "1");
         const OsWorkingFor him(name.c_str());
         if (service.Spawn(OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, program.c_str(), program.c_str(), "-d",
-                          nullptr) != OS_STS_SUCCESS)
+                          nullptr) != OS_STS_SUCCESS) {
+            m_complete = false;
             continue;
+        }
         restored = true;
         // Else it would count as a part of the administrator's session, which systemd may clear when he logs out.
         std::ofstream(former.group) << service.SpawnGetProcessId();

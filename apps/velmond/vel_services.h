@@ -24,6 +24,7 @@ public:
     void Note();  // before each stop: meanwhile an application may have started one
     // False when the administrator gets one, too: he had it, or nobody did.
     bool Restore();
+    bool IsComplete() const { return m_complete; }  // false when somebody hasn't got his back
 
     // An update stops them in one process and starts them in its child, both of root's.
     void HandOver(COsThread& child) const;
@@ -35,4 +36,5 @@ private:
         std::string group;  // the file that takes processes into the login session that it belonged to
     };
     std::map<uid_t, Former> m_former;
+    bool m_complete = true;
 };

@@ -180,7 +180,13 @@ TEST_F(Installer, GivesEachUserHisServiceBack)
     for (const std::string variable : {"DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", "HOME=/home/bert"})
         EXPECT_THAT('\0' + Read(process + "/environ"), HasSubstr('\0' + variable + '\0'));
     EXPECT_THAT(Read(process + "/environ"), Not(HasSubstr("SUDO_")));
+
+    // Meanwhile his directory service has fallen silent.
+    EXPECT_EQ(Run(kRoot, {"sed", "-i", "/^bert:/d", "/etc/passwd"}), 0);
+    EXPECT_EQ(Setup("-i"), 254);
+    EXPECT_THAT(Logs(), HasSubstr("no account found of the user whose service was stopped"));
     EXPECT_EQ(Setup("-ox"), 0);
+    EXPECT_EQ(Run(kRoot, {"ZOR_USERNAME=bert", kService, "-i"}), 254);
 }
 
 TEST_F(Installer, UninstallsBesideAServiceThatIsJustStarting)
