@@ -62,6 +62,9 @@ TEST(Folders, LieInTheHomeWhenUsersHaveTheirOwn)
     setenv("TERM", "xterm", 1);
     setenv("HOME", home.c_str(), 1);
     setenv("ZOR_USERNAME", "alice", 1);
+    EXPECT_EQ((*Folders("app1", OS_CFGENTITY_APPLICATION)).m_szRootWriteableDirectory, installation.Var()) << "no home";
+    EXPECT_FALSE(std::filesystem::exists(home));
+    std::filesystem::create_directory(home);
     const Folders folders("app1", OS_CFGENTITY_APPLICATION);
     EXPECT_EQ((*folders).m_szRootWriteableDirectory, home + "/.scannerlogs/" + installation.Brand());
     char other[512];
