@@ -17,6 +17,7 @@
 #include "dev/dev_versions.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "os/config/os_coscfg.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
@@ -88,6 +89,7 @@ void SaveLogFindTexts(const std::string& folder, SaveLogRunTexts& texts, int lev
         if (entry.folder) {
             SaveLogFindTexts(entry.path, texts, levels - 1);
         } else if ((entry.path.ends_with(".log") || entry.path.ends_with(".txt")) &&
+                   !strpbrk(std::string(OsCfgNameOf(entry.path)).c_str(), "*?") &&  // it would stand for all others
                    OsPathOpen(entry.path.c_str(), O_RDONLY, 0, OS_PATHFLAG_QUIET)) {
             texts.files.push_back(entry.path);
             texts.bytes += entry.size;

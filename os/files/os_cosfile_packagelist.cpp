@@ -70,8 +70,11 @@ bool ListIsExcluded(const OsFilePackageDetails& details, const OsFileInfo& folde
     });
 }
 
+constexpr char kListCrowd[] = "others have put too much there";
+constexpr int kListMostOfOthers = 4096;
+
 // Why an entry of a folder that others write is left out; null when it isn't.
-const char* ListObjection(const OsFilePackageData& data, const OsFileInfo& info)
+const char* ListObjection(OsFilePackageData& data, const OsFileInfo& info)
 {
     constexpr off_t kMostOfAStranger = 64 << 20;
     const bool folder = info.eosfiletype == OS_FILETYPE_FOLDER;
@@ -87,7 +90,11 @@ const char* ListObjection(const OsFilePackageData& data, const OsFileInfo& info)
         OsPathOpen(info.szPath, folder ? O_RDONLY | O_DIRECTORY : O_RDONLY | O_NONBLOCK, 0, OS_PATHFLAG_QUIET);
     if (!opened || fstat(opened.Get(), &status) != 0)
         return "can't be read";
-    return !folder && status.st_size > kMostOfAStranger && !OsIsOwnAccount(status.st_uid) ? "too large" : nullptr;
+    if (OsIsOwnAccount(status.st_uid))
+        return nullptr;
+    if (!folder && status.st_size > kMostOfAStranger)
+        return "too large";
+    return ++data.ofothers > kListMostOfOthers ? kListCrowd : nullptr;
 }
 
 std::string ListJoin(const std::string& prefix, const char* name)
@@ -167,7 +174,8 @@ EOSSTS COsFileImpl::PackageAddDirectory(OsFilePackageDetails& details)
     for (; found == OS_STS_SUCCESS; found = COsFile::FindNext(info.get())) {
         const bool itself = strcmp(info->szName, ".") == 0 || strcmp(info->szName, "..") == 0;
         if (const char* const objection = data.readable && !itself ? ListObjection(data, *info) : nullptr) {
-            OsLogError("left out, %s...<%s>", objection, info->szPath);
+            if (objection != kListCrowd || data.ofothers == kListMostOfOthers + 1)
+                OsLogError("left out, %s...<%s>", objection, info->szPath);
             continue;
         }
         if (info->eosfiletype == OS_FILETYPE_FILE) {
@@ -270,6 +278,7 @@ EOSSTS COsFile::PackageAddReadable(OsFilePackageDetails* details, const char* pa
         return OS_STS_BADARG;
     bool& readable = details->posfilepackagedata->readable;
     readable = true;
+    details->posfilepackagedata->ofothers = 0;
     const EOSSTS added = PackageAdd(details, path, folder, /*recurse=*/true, /*remove=*/false);
     readable = false;
     return added;

@@ -28,6 +28,7 @@ struct OsFilePackageData {
     bool recurse = false;
     bool remove = false;
     bool readable = false;  // leave out the rest, in place of failing
+    int ofothers = 0;       // entries that aren't the user's, of such a folder
     int depth = 0;          // below the folder that is added
     std::string pattern;    // what is being added
     std::string prefix;     // in front of its name in the package

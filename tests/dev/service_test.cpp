@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <mutex>
 #include <thread>
@@ -434,6 +435,11 @@ TEST_F(Service, PacksItsLogs)
     OsTestInstallation::Write(own + "/closed/precious.log", "secret");
     chmod((own + "/closed").c_str(), 0700);
     OsTestInstallation::Write(m_installation.Opt("/home/diary.txt"), "secret");
+    for (int i = 0; i < 5000; ++i) {
+        OsTestInstallation::Write(own + "/crowd/" + std::to_string(i));
+        EXPECT_EQ(chown((own + "/crowd/" + std::to_string(i)).c_str(), 1, 1), 0);
+    }
+    OsTestInstallation::Write(model + "app/log.20260101000000000000/*.log", "a pattern");
     const std::string link = model + "app/log.20260201000000000000";
     std::filesystem::create_directory_symlink(m_installation.Opt("/home"), link);
     EXPECT_EQ(lchown(link.c_str(), 1, 1), 0);
@@ -448,7 +454,8 @@ TEST_F(Service, PacksItsLogs)
     for (const auto& entry : std::filesystem::recursive_directory_iterator(out))
         packed += entry.path().filename().string() + " ";
     EXPECT_THAT(packed, HasSubstr("detailed.log"));
-    for (const char* const absent : {"his.log", "itself", "precious", "diary"})
+    EXPECT_LT(std::ranges::count(packed, ' '), 4200);
+    for (const char* const absent : {"his.log", "itself", "precious", "diary", "*"})
         EXPECT_THAT(packed, Not(HasSubstr(absent)));
     // The search reads every log that is left.
     std::filesystem::remove_all(out);
