@@ -64,11 +64,19 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
     if (pod.m_blDebugUsb && count == 1)
         OpenAuxLock();
     const EOSSTS locked = NeedsResourceLock(reconnect) ? OsUsbLockExchange(*this).Lock(reconnect, reported) : OS_STS_SUCCESS;
-    if (locked == OS_STS_SUCCESS && count == 1) {
-        m_lDeviceLockRef += m_lLocksOwed.exchange(0);
+    if (locked == OS_STS_SUCCESS && IsConnected())
+        GiveBackLostLocks();
+    if (locked == OS_STS_SUCCESS && count == 1)
         WakeFollower();  // it looks after the pipes
-    }
     return locked;
+}
+
+// With the scanner open: a lock that only its file has may be followed by an open that fails.
+void COsUsbImpl::GiveBackLostLocks()
+{
+    const OsUsbHold held(m_vpvLockDevice);
+    if (held && m_lDeviceLockRef > 0)
+        m_lDeviceLockRef += m_lLocksOwed.exchange(0);
 }
 
 // The lock file, and on USB the interface. A program that opens the scanner has that for a moment without the file, and may

@@ -245,7 +245,9 @@ EOSSTS COsUsbImpl::OpenAndDeviceLock(OsUsbOpen* open)
     bool locked = false;
     pod.m_blDisableOsUsbSetConnection = true;
     const EOSSTS status = OpenUsbInSteps(open ? open->i32LockTime : 0, reopen ? 1 : kOpenLockAttempts, locked);
-    if (status != OS_STS_SUCCESS)
+    if (status == OS_STS_SUCCESS)
+        GiveBackLostLocks();
+    else
         UnwindUsbOpen(reopen, locked);
     pod.m_blDisableOsUsbSetConnection = false;
     return status;

@@ -387,6 +387,7 @@ private:
     EOSSTS OpenAgain(bool iofailure, bool inturn);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
     void EndLostLock(bool owed);
+    void GiveBackLostLocks();
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
     EOSSTS StartPnpListWatch();

@@ -267,6 +267,27 @@ TEST_P(Bus, InterruptsArriveCutToTheArmedLengthAlsoAfterAReplugging)
     EXPECT_LT(TransportMs([&] { m_client->Do(OS_USBIOCTL_CANCELIOINTERRUPT); }), 4000);
 }
 
+// Whose first open fails, as the plug has no contact yet.
+TEST_P(Bus, AKeptLockComesBackWithAScannerThatLeavesWhileItIsOpened)
+{
+    OpenWithInterruptPipe();
+    ASSERT_EQ(Arm(4), OS_STS_SUCCESS);
+    const auto opens = [&] {
+        return std::ranges::count_if(m_installation.Log(), [](const OsTestLogLine& line) {
+            return OsUsbHas(line.text, "device lock requested...<OpenAndDeviceLock>");
+        });
+    };
+    const auto before = opens();
+    m_scanner.Do("unplug");
+    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    m_scanner.Do("plug");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before; }));
+    m_scanner.Do("unplug");
+    m_scanner.Do("plug");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before + 1 && m_client->Changes().back() == kBusBack; }));
+    EXPECT_EQ(m_client->usb.IsLocked(), 1);
+}
+
 TEST_P(Bus, SignalsToItsThreadsChangeNothing)
 {
     const struct sigaction ignore = {{[](int) {}}};
