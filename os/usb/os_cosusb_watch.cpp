@@ -168,10 +168,12 @@ int COsUsbImpl::FollowRest()
     return due ? 0 : static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(m_nextSearch - now).count());
 }
 
-// As long as somebody has it locked and the connection stands.
+// As long as somebody has it locked and the connection stands. Who tries to lock it at a former address has none, and would
+// otherwise never hear of the new one.
 bool COsUsbImpl::IsInUse()
 {
-    return IsConnected() && m_lDeviceLockRef > 0 && !m_pod->m_sockets.HasEnded();
+    const bool stands = !OsUsbIsNetwork(Wire()) || m_pod->m_sockets.Get(OS_USBPIPE_LOCKIN);
+    return IsConnected() && m_lDeviceLockRef > 0 && stands && !m_pod->m_sockets.HasEnded();
 }
 
 // Does what the list says now; told: it has just changed. False when the scanner is there, but taken.
