@@ -213,7 +213,7 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
         }
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
     } else {
-        if (IsConnected() && told)
+        if (IsConnected() && told && !m_blToldGone)
             TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
         if (IsConnected() || Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS)
             return true;

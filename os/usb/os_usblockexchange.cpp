@@ -71,7 +71,8 @@ std::string ExchangeAddressOf(const OsUsbFind& entry)
 }  // namespace
 
 OsUsbLockExchange::OsUsbLockExchange(COsUsbImpl& transport)
-    : m_transport(transport), m_pod(*transport.m_pod), m_network(OsUsbIsNetwork(transport.Wire()))
+    : m_transport(transport), m_pod(*transport.m_pod), m_network(OsUsbIsNetwork(transport.Wire())),
+      m_lost(m_pod.m_lIsOpen && !transport.IsConnected())
 {
 }
 
@@ -345,6 +346,9 @@ EOSSTS OsUsbLockExchange::StepBack(EOSSTS status)
                m_pod.m_posfileDeviceLock->m_szLockPath.c_str(), status);
     if (count == 0)
         m_transport.ReleaseFile();
+    // An earlier pass took it for connected.
+    if (m_lost)
+        m_transport.OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
     return status;
 }
 

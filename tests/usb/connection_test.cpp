@@ -230,6 +230,28 @@ TEST_F(Connection, AReturnLeavesTheOwnerWhatHisOwnLockHasConnected)
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
 
+// To whoever asks for its lock it was there again.
+TEST_F(Connection, AScannerThatLeavesWhileItIsBusyIsStillLookedFor)
+{
+    Open({.net = true});
+    m_scanner->Kill();
+    EXPECT_FALSE(m_client->Works());
+    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    m_scanner->Start();
+    m_scanner->Do("lock busy 100");
+    auto lock = std::async([&] { return m_client->usb.Lock(1000); });
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock: busy..."); }));
+    m_scanner->Kill();
+    EXPECT_EQ(lock.get(), OS_STS_BUSY);
+    const auto searches = [&] {
+        return std::ranges::count_if(
+            m_installation.Log(), [](const OsTestLogLine& line) { return OsUsbHas(line.text, "connect: connect failed"); });
+    };
+    const auto before = searches();
+    EXPECT_TRUE(OsTestWaitUntil([&] { return searches() > before; }));
+    EXPECT_THAT(m_client->Changes(), ElementsAre(2));
+}
+
 // The others live on, but the scanner sends nothing more.
 TEST_F(Connection, OneBrokenPipeIsALoss)
 {
@@ -296,6 +318,21 @@ TEST_F(Connection, AScannerWithANewAddressIsFollowed)
     EXPECT_THAT(m_client->Changes(), ElementsAre());
     m_scanner->Kill();
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_TRUE(m_client->Works());
+}
+
+TEST_F(Connection, ANewAddressReachesAnOwnerWhoKeepsTryingTheFormerOne)
+{
+    Open({.net = true});
+    m_client->usb.Unlock();
+    const std::string list = List();
+    const std::string former = m_scanner->Address();
+    m_scanner->Kill();
+    auto lock = std::async([&] { return OsTestWaitUntil([&] { return m_client->usb.Lock(1000) == OS_STS_SUCCESS; }); });
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("connect: connect failed"); }));
+    Elsewhere();
+    WriteList(Replace(list, former, m_elsewhere->Address()));
+    EXPECT_TRUE(lock.get());
     EXPECT_TRUE(m_client->Works());
 }
 
