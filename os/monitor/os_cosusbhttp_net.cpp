@@ -11,10 +11,11 @@
 namespace {
 
 // Only a name of the DNS can match a certificate.
-std::string NetBaseUrl(const OsUsbFind& scanner)
+std::string NetBaseUrl(const OsUsbFind& scanner, bool byaddress = false)
 {
     const std::string scheme = OsMonitorScheme(scanner);
-    return scheme + "://" + (scheme == "https" && *scanner.szIpDns ? scanner.szIpDns : scanner.szAddress);
+    const bool byname = scheme == "https" && *scanner.szIpDns && !byaddress;
+    return scheme + "://" + (byname ? scanner.szIpDns : scanner.szAddress);
 }
 
 OsUsbHttpReply NetExchange(OsUsbHttpPod& pod, const OsUsbHttpRequest& request, const std::string& url,
@@ -34,6 +35,9 @@ OsUsbHttpReply NetExchange(OsUsbHttpPod& pod, const OsUsbHttpRequest& request, c
     const OsPtr<char> owner(text);
     if (reply.result == OS_STS_SUCCESS && owner)
         reply.text = owner.get();
+    // Perhaps the name can't be looked up now. So name and address take turns until somebody answers.
+    if (reply.result == OS_STS_FAIL && reply.status == 0 && *pod.scanner.szAddress)
+        pod.baseurl = NetBaseUrl(pod.scanner, /*byaddress=*/pod.baseurl == NetBaseUrl(pod.scanner));
     return reply;
 }
 

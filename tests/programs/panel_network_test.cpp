@@ -74,6 +74,27 @@ TEST_F(Panel, PairsByThePanelsCodeWithNobodyInBetween)
     EXPECT_THAT(proxy.Output(), testing::Not(testing::HasSubstr("HTTP/1")));
 }
 
+TEST_F(Panel, APressStartsTheProgramAlsoWhileTheScannersNameCantBeLookedUp)
+{
+    OsTestCommand& server =
+        m_network.emplace().StartServer({"dnsmasq", "-k", "--conf-file=/dev/null", "--no-resolv", "--no-hosts",
+                                         "--user=root", "--group=root", "--pid-file=", "--listen-address=127.0.0.1",
+                                         "--bind-interfaces", "--local=/test/", "--host-record=scan1.test," + kAddress},
+                                        53);
+    StartScanner({"--net", kAddress, "--tls"});
+    Running service = StartService();
+    std::string output;
+    ASSERT_EQ(Run(kUser, {kConnect, "-n", "scan1.test"}, &output), 0) << output;
+    ASSERT_TRUE(WaitForLog("req <GET> <https://scan1.test/api/scanner/event"));
+    EXPECT_TRUE(PressStartsOnce());
+    server.Stop(SIGTERM);
+    for (int press = 0; press < 3; ++press)
+        EXPECT_TRUE(PressStartsOnce()) << press;
+    EXPECT_EQ(service->Stop(SIGTERM), 0);
+    ASSERT_TRUE(PollsAfter([&] { service = StartService(); }, "https://" + kAddress));
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 // As with a new lease.
 TEST_F(Panel, AScannerIsFoundAtItsNewAddress)
 {
