@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -141,10 +142,40 @@ struct UsbRequest {
     }
 };
 
+// The test bed tells its thread to end, but doesn't wait for it: this does.
+class UsbThread {
+public:
+    UsbThread() = default;
+    ~UsbThread()
+    {
+        std::unique_lock lock(m_mutex);
+        m_left.wait(lock, [this] { return !m_runs; });
+    }
+    // On that thread.
+    void Enter() { thread_local const Stay s_stay(*this); }
+
+private:
+    struct Stay {
+        explicit Stay(UsbThread& entered) : thread(entered) { thread.Set(/*runs=*/true); }
+        ~Stay() { thread.Set(/*runs=*/false); }
+        UsbThread& thread;
+    };
+    void Set(bool runs)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_runs = runs;
+        m_left.notify_all();
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_left;
+    bool m_runs = false;
+};
+
 // One device from its plugging on. Its clients may outlast its unplugging.
 class UsbNode {
 public:
-    UsbNode(UMockdevTestbed* testbed, int index, std::string serial, UsbEndpoints* endpoints);
+    UsbNode(UMockdevTestbed* testbed, UsbThread& thread, int index, std::string serial, UsbEndpoints* endpoints);
     void Remove();
 
 private:
@@ -169,6 +200,7 @@ private:
     void ServeControl(UsbRequest& request);
 
     UMockdevTestbed* const m_testbed;
+    UsbThread& m_thread;
     const std::string m_serial;
     UsbEndpoints* const m_endpoints;  // null for a twin
     const std::unique_ptr<UMockdevIoctlBase, UsbUnref> m_handler{umockdev_ioctl_base_new()};
@@ -180,8 +212,8 @@ private:
     bool m_removed = true;
 };
 
-UsbNode::UsbNode(UMockdevTestbed* testbed, int index, std::string serial, UsbEndpoints* endpoints)
-    : m_testbed(testbed), m_serial(std::move(serial)), m_endpoints(endpoints)
+UsbNode::UsbNode(UMockdevTestbed* testbed, UsbThread& thread, int index, std::string serial, UsbEndpoints* endpoints)
+    : m_testbed(testbed), m_thread(thread), m_serial(std::move(serial)), m_endpoints(endpoints)
 {
     const int bus = 1 + index / kUsbNumbersPerBus;
     const int number = kUsbFirstNumber + index % kUsbNumbersPerBus;
@@ -231,7 +263,9 @@ bool UsbNode::IsRemoved()
 
 gboolean UsbNode::OnIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* object, void* node)
 {
-    const int error = static_cast<UsbNode*>(node)->Handle(object);
+    UsbNode& self = *static_cast<UsbNode*>(node);
+    self.m_thread.Enter();
+    const int error = self.Handle(object);
     umockdev_ioctl_client_complete(object, error ? -1 : 0, error);
     return true;
 }
@@ -425,11 +459,12 @@ public:
     UsbNode& Add(const std::string& serial, UsbEndpoints* behind)
     {
         const std::lock_guard lock(listeners.lock);
-        return nodes.emplace_back(testbed.get(), static_cast<int>(nodes.size()), serial, behind);
+        return nodes.emplace_back(testbed.get(), thread, static_cast<int>(nodes.size()), serial, behind);
     }
 
     UsbEndpoints& endpoints;
-    std::list<UsbNode> nodes;  // the test bed's thread uses them until it has ended
+    std::list<UsbNode> nodes;  // the thread uses them until it has ended
+    UsbThread thread;
     std::unique_ptr<UMockdevTestbed, UsbUnref> testbed{umockdev_testbed_new()};
     UsbNode* plugged = nullptr;
     std::vector<UsbNode*> twins;
