@@ -220,5 +220,5 @@ TEST(MemoryLog, TellsWhatGoesWrongAndGoesOn)
     for (const auto& entry : std::filesystem::directory_iterator(folder))
         if (entry.path().filename().string().starts_with("ZorMemCrash_"))
             map = OsTestInstallation::Read(entry.path());
-    EXPECT_NE(std::string::npos, map.find(" total "));
+    EXPECT_NE(std::string::npos, map.find("libc.so"));
 }
