@@ -182,6 +182,7 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
 TEST_F(UsbPanel, LeavesTheScannerAloneOnceNoButtonIsBound)
 {
     constexpr int kBeforeTheNextLookMs = 5000;
+    Write(kScript, "paper 400 300\nsheets 1\n", kRoot);
     ASSERT_NO_FATAL_FAILURE(Begin());
     const auto unbind = [&] {
         std::filesystem::remove(kButtons);
