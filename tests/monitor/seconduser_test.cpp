@@ -169,7 +169,6 @@ TEST_P(SecondUser, ReadsNobodysEnvironment)
         "scanpages; do printf '[%s.dsidentity]\n" +
         sections + "' $part >>../debug/${name}_debug.ini; done; done");
     m_box.BindButtons({{1, "/bin/true"}}, GetParam());
-    m_box.Write(Box::kScript, "sheets 1\n", Box::kRoot, 0666);
     setenv("SECRET", "only-mine-4711", 1);
     const auto service = m_box.StartService(GetParam());
     ASSERT_TRUE(m_box.WaitForRegistration());
@@ -279,7 +278,6 @@ sys.stdin.read())"});
 TEST_P(SecondUser, HoldsNothingThatOthersMapRunOrClose)
 {
     m_box.BindButtons({{1, "/bin/true"}}, GetParam());
-    m_box.Write(Box::kScript, "sheets 1\n", Box::kRoot, 0666);
     Holder holder;
     const auto service = m_box.StartService(GetParam());
     ASSERT_TRUE(m_box.WaitForRegistration());

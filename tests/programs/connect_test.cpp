@@ -106,7 +106,6 @@ TEST_F(Connect, AsksAgainUntilItWorksOrTheUserGivesUp)
 // The whole way of a press, with the two applications that the documents point to.
 TEST_F(Connect, AnApplicationHearsOfScannerAndButtonWhileTheButtonsProgramScans)
 {
-    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
     BindButtons({{1, Script("scan", kScanPages + " " + kDriver + " --out /tmp/scans >/tmp/scanned 2>&1")}});
     Begin({"--usb", "--unplugged"});
     const Running watcher = StartWatcher();

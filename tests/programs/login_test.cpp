@@ -25,7 +25,6 @@ TEST_F(Accounts, EachHasAServiceScansAndButtons)
         {"emil", "/home/emily"},  // renamed, while the home kept its name
     };
     ASSERT_EQ(Run(kRoot, {kService, "-oi"}), 0);
-    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
     for (const auto& [name, home] : accounts) {
         SCOPED_TRACE(name);
         LogoutAll();

@@ -163,7 +163,6 @@ TEST_F(Panel, AScanGoesOnWhateverTheServiceFindsMeanwhile)
 
 TEST_F(Panel, TheFirstScanFindsAFixedAddressWithoutTheService)
 {
-    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
     StartScanner({"--net", kAddress});
     const Running service = StartService();
     ASSERT_NO_FATAL_FAILURE(Pair());

@@ -41,7 +41,6 @@ sys.stdin.read())",
 TEST_F(UsbPanel, APressStartsTheUsersProgramWhichScans)
 {
     const std::string scan = Script("scan", kScanPages + " " + kDriver + " --out \"$1\"\n" + m_note + " $? \"$2\"");
-    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot);
     BindButtons({{1, m_note, {}, "To my desk"}, {2, scan, {"/tmp/pages", "two words"}}});
     ASSERT_NO_FATAL_FAILURE(Begin());
     const Running application = StartWatcher();

@@ -6,8 +6,6 @@ namespace {
 
 class Turn : public Panel {
 protected:
-    Turn() { Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot); }
-
     static bool Scans(const std::string& user, const std::string& variable = "TERM=xterm")
     {
         std::string output;

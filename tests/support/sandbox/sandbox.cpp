@@ -95,7 +95,7 @@ OsTestSandbox::OsTestSandbox(bool hurried)
     SandboxAppend("ASAN_OPTIONS", reports + " verify_asan_link_order=0");
     SandboxAppend("UBSAN_OPTIONS", reports);
     SandboxAppend("TSAN_OPTIONS", reports + " suppressions=/run/tsan.supp");
-    Write(kScript, "sheets 3\n", kRoot, 0666);
+    Write(kScript, "paper 2400 3000\nsheets 1\n", kRoot, 0666);  // large pages take minutes on a busy computer
     Write(kTasks, "", kRoot, 0666);
     setenv("ZOR_SIMSCRIPT", kScript.c_str(), 1);
     setenv("ZOR_SIMWIRE", "1", 1);
