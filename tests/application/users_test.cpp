@@ -62,6 +62,7 @@ TEST_F(Users, EachScansRightAfterTheInstallation)
 
 TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
 {
+    const OsTestLastResort last;
     const std::string secret = m_installation.Opt("/private/secret");
     OsTestInstallation::Write(secret, "secret");
     chmod(secret.c_str(), 0600);

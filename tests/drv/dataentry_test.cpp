@@ -101,6 +101,7 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
 {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs to act as a second user";
+    const OsTestLastResort last;
     const OsTestInstallation installation;
     installation.AddModel();
     const std::filesystem::path model = installation.Var("/zor_pilvo");

@@ -21,6 +21,7 @@ class Session : public testing::Test, protected OsTestFrontEnd {};
 
 TEST_F(Session, AllowsEachCommandInItsStateOnly)
 {
+    const OsTestLastResort last;
     EXPECT_EQ(Status("get", "<id>eventlist</id>"), "fail");
     EXPECT_EQ(Status("scanbegin"), "fail");
     EXPECT_STREQ(DriverEntry(nullptr), DriverEntry(""));

@@ -408,6 +408,7 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
 // What comes back in the next session must not look done.
 TEST_F(Profiles, ProtectedFolderIsNoSuccess)
 {
+    const OsTestLastResort last;
     const OsTestSmallDisk disk(Folder());
     if (!disk)
         GTEST_SKIP() << "needs the right to mount a file system";

@@ -16,7 +16,7 @@ struct OsTestLogLine {
     std::string text;
 };
 
-// What a program writes where no log can be kept: one file for the whole computer. Tests that look at it take turns
+// What a program writes where no log can be kept: one file for the whole computer. Tests that come to it take turns
 // (tests/order.cmake), and begin without it; what was there before comes back.
 class OsTestLastResort {
 public:
