@@ -100,13 +100,13 @@ EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool inturn)
     // This process's other transports share the lock file, and each has the interface for a while.
     for (int left = inturn ? kConnectionBusyAttempts : 1;; --left) {
         const EOSSTS status = OpenAndLock(nullptr, /*lockports=*/true);
-        m_pod->m_blClaimRefused |= status == OS_STS_BUSY;
-        if (!m_pod->m_blClaimRefused || left == 1 || !m_turns.Pause(kConnectionBusyPauseMs))
+        if (status == OS_STS_SUCCESS || !IsTaken() || left == 1 || !m_turns.Pause(kConnectionBusyPauseMs))
             return status;
     }
 }
 
-// All programs that follow a scanner open it at the same moment. After such a try: whether another one was quicker.
+// All programs that follow a scanner open it at the same moment. After such a try: whether another one was quicker. Another
+// computer doesn't count: it may keep the scanner for hours, and nobody shall wait here for that.
 bool COsUsbImpl::IsTaken()
 {
     return !IsConnected() && (m_pod->m_blClaimRefused || m_pod->m_blLockFileBusy);

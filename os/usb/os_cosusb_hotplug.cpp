@@ -28,21 +28,26 @@ bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
     if (!m_pod->m_lIsOpen)
         return true;  // the owner has closed from his callback
-    if (event.kind != OsUsbPlugEvent::kArrived || IsConnected() || !IsOwnScanner(*link.port, event.device))
+    if (event.kind != OsUsbPlugEvent::kArrived || IsConnected() || (event.searches && !m_blLost) ||
+        !IsOwnScanner(*link.port, event.device))
         return true;
     SetUsbDevice(link.port->Choose(event.device));
     OsLogError("!!! Device has been added...%p", reinterpret_cast<void*>(event.device));
     Reconnect(/*iofailure=*/false);
-    if (!IsTaken())
-        return true;
-
-    connection.reset();
-    if (OsUsbLockFile share; AwaitOtherProgram(share)) {
-        connection.emplace(m_vpvLockConnection);
-        if (*connection && m_pod->m_lIsOpen && !IsConnected())
-            Reconnect(/*iofailure=*/false, /*inturn=*/true);
+    if (IsTaken()) {
+        connection.reset();
+        if (OsUsbLockFile share; AwaitOtherProgram(share)) {
+            connection.emplace(m_vpvLockConnection);
+            if (*connection && m_pod->m_lIsOpen && !IsConnected())
+                Reconnect(/*iofailure=*/false, /*inturn=*/true);
+        }
+        if (m_turns.IsCalledOff())
+            return false;
     }
-    return !m_turns.IsCalledOff();
+    // Another computer may keep it for long. One that was opened on the network has a thread which looks for it.
+    if (m_blLost && !m_blPnpListMonitorBorrowed)
+        link.plugevents.Repeat(event, OsUsbSearchPause(event.searches));
+    return true;
 }
 
 // Another one of the model isn't: the lock and the owner's data go by the serial number.

@@ -258,7 +258,7 @@ EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
 {
     OsUsbPod& pod = *m_pod;
     const bool locks = !pod.m_oOsUsbOpen.u8NoDeviceLock;
-    pod.m_blClaimRefused = false;
+    pod.m_blClaimRefused = pod.m_blLockFileBusy = false;
     if (locks && !pod.m_blLockEndpoint) {
         if (const EOSSTS status = LockForUsbOpen(lockms, attempts))
             return status;

@@ -24,10 +24,6 @@ constexpr int kWatchUsedMs = 5000;
 constexpr int kWatchLockingMs = 100;
 constexpr char kWatchLabel[] = "COsUsbImpl::OpenSocketAndDeviceLock(pnp.list)";
 
-// The pauses before each look for a lost scanner. The last one lasts.
-constexpr std::chrono::seconds kWatchSearches[] = {std::chrono::seconds(1), std::chrono::seconds(2), std::chrono::seconds(4),
-                                                   std::chrono::seconds(8), std::chrono::seconds(15)};
-
 EOSSTS MonitorPnpListLaunchpad(void* watch)
 {
     bool starting = false;
@@ -44,6 +40,12 @@ const char* WatchAddressOf(const OsUsbFind& entry)
 }
 
 }  // namespace
+
+std::chrono::seconds OsUsbSearchPause(int searches)
+{
+    constexpr int kPauses[] = {1, 2, 4, 8, 15};
+    return std::chrono::seconds(kPauses[std::min<size_t>(searches, std::size(kPauses) - 1)]);
+}
 
 // The service program writes the lists itself, and watches none.
 EOSSTS COsUsbImpl::StartPnpListWatch()
@@ -164,7 +166,7 @@ int COsUsbImpl::FollowRest()
     const steady_clock::time_point now = steady_clock::now();
     const bool due = m_searches && now >= m_nextSearch;
     if (due || !m_searches)
-        m_nextSearch = now + kWatchSearches[std::min<size_t>(m_searches++, std::size(kWatchSearches) - 1)];
+        m_nextSearch = now + OsUsbSearchPause(m_searches++);
     return due ? 0 : static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(m_nextSearch - now).count());
 }
 

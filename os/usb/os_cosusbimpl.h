@@ -67,6 +67,9 @@ void OsUsbSetText(char (&field)[Size], const char* text)
 bool OsUsbPing(const char* host, int tries, EOSSOCKETTLS tls, const char* modeldirectory, EOSSOCKETTLS* spoken = nullptr,
                const OsUsbPingRunner& run = nullptr, const char* lastaddress = "");
 
+// Before the next look for a lost scanner, after so many. The last pause lasts.
+std::chrono::seconds OsUsbSearchPause(int searches);
+
 // What a trace of a transfer shows.
 enum EOSUSBSTYLE : int32_t {
     OS_USBSTYLE_COMMAND = 1,

@@ -318,6 +318,32 @@ void OsUsbPlugEvents::Push(OsUsbPlugEvent event)
     m_thread.SetEvent(1);
 }
 
+void OsUsbPlugEvents::Repeat(OsUsbPlugEvent arrival, std::chrono::milliseconds pause)
+{
+    const std::lock_guard lock(m_mutex);
+    ++arrival.searches;
+    m_repeated = std::move(arrival);
+    m_repeatTime = std::chrono::steady_clock::now() + pause;
+}
+
+// Without one, rest becomes the time until then, in ms.
+std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Next(int& rest)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_events.empty()) {
+        const OsUsbPlugEvent next = std::move(m_events.front());
+        m_events.pop_front();
+        if (m_repeated && m_repeated->device == next.device)
+            m_repeated.reset();
+        return next;
+    }
+    const auto left = m_repeatTime - std::chrono::steady_clock::now();
+    if (m_repeated && left <= left.zero())
+        return std::exchange(m_repeated, std::nullopt);
+    rest = m_repeated ? static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count()) : -1;
+    return std::nullopt;
+}
+
 EOSSTS OsUsbPlugEvents::Start()
 {
     return OsUsbStartThread(m_thread, "usbhotplug", Run, this);
@@ -328,6 +354,7 @@ void OsUsbPlugEvents::Stop()
     OsUsbStopThread(m_thread);
     const std::lock_guard lock(m_mutex);
     m_events.clear();
+    m_repeated.reset();
 }
 
 void* OsUsbPlugEvents::Run(void* argument)
@@ -336,13 +363,12 @@ void* OsUsbPlugEvents::Run(void* argument)
     OsUsbPlugEvents& self = *static_cast<OsUsbPlugEvents*>(thread.GetArg());
     std::optional<OsUsbPlugEvent> event;
     while (thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (const std::lock_guard lock(self.m_mutex); !event && !self.m_events.empty()) {
-            event = std::move(self.m_events.front());
-            self.m_events.pop_front();
-        }
+        int rest = kLinkRetryMs;
+        if (!event)
+            event = self.Next(rest);
         if (event && self.m_handler(*event))
             event.reset();
-        else if (thread.WaitForEvent(event ? kLinkRetryMs : -1, OS_UNIT, __LINE__) == OS_STS_FAIL)
+        else if (thread.WaitForEvent(rest, OS_UNIT, __LINE__) == OS_STS_FAIL)
             break;
     }
     return nullptr;

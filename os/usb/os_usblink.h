@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "os/core/os_costhread.h"
 #include "os/usb/os_usbport.h"
@@ -76,6 +77,7 @@ struct OsUsbPlugEvent {
     enum Kind { kArrived, kLeft, kTransferFailed } kind;
     OsUsbDeviceId device = 0;
     std::shared_ptr<void> reference;  // keeps the device valid
+    int searches = 0;                 // how often its arrival was told again
 };
 
 // Hands the events over to a thread of the transport, where they may wait for locks and transfers. As every change of a
@@ -88,16 +90,21 @@ public:
     explicit OsUsbPlugEvents(Handler handler) : m_handler(std::move(handler)) {}
 
     void Push(OsUsbPlugEvent event);  // any thread; events wait until Start
+    // From the handler: tells an arrival again after the pause, unless the device leaves before.
+    void Repeat(OsUsbPlugEvent arrival, std::chrono::milliseconds pause);
     // These two may be called from the handler, too. Stop drops what waits.
     EOSSTS Start();
     void Stop();
 
 private:
     static void* Run(void* thread);
+    std::optional<OsUsbPlugEvent> Next(int& rest);
 
     const Handler m_handler;
     std::mutex m_mutex;
     std::deque<OsUsbPlugEvent> m_events;
+    std::optional<OsUsbPlugEvent> m_repeated;
+    std::chrono::steady_clock::time_point m_repeatTime;
     COsThread m_thread;
 };
 

@@ -168,10 +168,11 @@ TEST_P(Bus, FollowsItsOwnScannerThroughRepluggings)
 
     // Neither a twin nor a return that can't be locked is told, or spoils the next one.
     m_scanner.Do("twin 10000003");
-    m_scanner.Do("lock notowner 1");
+    m_scanner.Do("lock notowner 1000");
     m_scanner.Do("plug");
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("unable to acquire device lock...<16>"); }));
     m_scanner.Do("unplug");
+    m_scanner.Do("lock notowner 0");
     m_scanner.Do("plug");
     ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
 
@@ -218,6 +219,27 @@ TEST_P(Bus, AReturnWaitsForAnotherProgramHoweverLongItScans)
     EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 1000);
     other.Unlock(0, 1);
     EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+}
+
+TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    size_t told = 0;
+    for (const std::string refusal : {"notowner", "busy"}) {
+        const auto refusals = [&] {
+            return std::ranges::count_if(m_installation.Log(), [&](const OsTestLogLine& line) {
+                return OsUsbHas(line.text, "scanner reports " + refusal + "...(ref");
+            });
+        };
+        m_scanner.Do("unplug");
+        ASSERT_EQ(m_client->Changes(++told).back(), kBusGone);
+        m_scanner.Do("lock " + refusal + " 1000");
+        m_scanner.Do("plug");
+        ASSERT_TRUE(OsTestWaitUntil([&] { return refusals() > 1; }));
+        EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 20000);
+        m_scanner.Do("lock " + refusal + " 0");
+        ASSERT_EQ(m_client->Changes(++told).back(), kBusBack);
+    }
 }
 
 TEST_P(Bus, OpensTheDeviceOfTheEntry)
