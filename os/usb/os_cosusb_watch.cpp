@@ -201,13 +201,17 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     if (online && doubtful && !Answers(moved ? listed : CopyEntry()))
         return true;
 
-    const OsUsbHold held(m_vpvLockConnection);
-    if (!held || m_turns.IsCalledOff())
+    // Whoever locks it just now goes on with it, too. While he is waited for, others may need the connection's lock: it
+    // comes second, and is only tried.
+    const bool leaves = moved || !online;
+    std::optional<OsUsbHold> device;
+    if (leaves)
+        device.emplace(m_vpvLockDevice, /*wait=*/IsConnected());
+    const OsUsbHold held(m_vpvLockConnection, /*wait=*/!leaves);
+    if (m_turns.IsCalledOff() || (!held && !leaves))
         return true;
-    if (moved || !online) {
-        // Whoever locks it just now goes on with it, too.
-        const OsUsbHold device(m_vpvLockDevice, /*wait=*/false);
-        if ((m_blListPutOff = device ? IsInUse() : IsConnected()))
+    if (leaves) {
+        if ((m_blListPutOff = !held || m_blListChanged || (*device ? IsInUse() : IsConnected())))
             return true;
         if (moved) {
             Reopen(&listed);

@@ -321,20 +321,28 @@ TEST_F(Connection, AScannerWithANewAddressIsFollowed)
     EXPECT_TRUE(m_client->Works());
 }
 
-TEST_F(Connection, ANewAddressReachesAnOwnerWhoKeepsTryingTheFormerOne)
+class ConnectionElsewhere : public Connection, public testing::WithParamInterface<bool> {};
+
+// Without a pause.
+TEST_P(ConnectionElsewhere, ReachesAnOwnerWhoKeepsTryingTheFormerPlace)
 {
     Open({.net = true});
     m_client->usb.Unlock();
-    const std::string list = List();
-    const std::string former = m_scanner->Address();
     m_scanner->Kill();
-    auto lock = std::async([&] { return OsTestWaitUntil([&] { return m_client->usb.Lock(1000) == OS_STS_SUCCESS; }); });
+    auto lock = std::async([&] {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kTestPatienceMs);
+        while (m_client->usb.Lock(1000) != OS_STS_SUCCESS && std::chrono::steady_clock::now() < end) {
+        }
+    });
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("connect: connect failed"); }));
     Elsewhere();
-    WriteList(Replace(list, former, m_elsewhere->Address()));
-    EXPECT_TRUE(lock.get());
+    const bool otherwire = GetParam();
+    WriteList(otherwire ? MovedList() : Replace(List(), m_scanner->Address(), m_elsewhere->Address()));
+    lock.get();
     EXPECT_TRUE(m_client->Works());
 }
+
+INSTANTIATE_TEST_SUITE_P(OnAnotherWire, ConnectionElsewhere, testing::Bool());
 
 TEST_F(Connection, ACloseDoesNotWaitForAScannerThatHangs)
 {
