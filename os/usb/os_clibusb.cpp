@@ -580,10 +580,11 @@ void CLibusb::EventLoop(COsThread* thread)
 {
     thread->WaitForEvent(kLibusbLoopDelayMs, OS_UNIT, __LINE__);
     while (!m_stop && thread->GetCommand() == OS_THREADCMD_RUN) {
-        // The host program's signals interrupt the wait.
+        // The host program's signals interrupt the wait. Other failures pass, too: one may be of a single transfer or of a
+        // scanner that is leaving, while this thread serves all, and tells who comes.
         if (const int result = LibusbHandleEvents(); result != LIBUSB_SUCCESS && result != LIBUSB_ERROR_INTERRUPTED) {
-            OsLogDebug("UseLibusb: EventLoop exiting with %d", result);
-            return;
+            OsLogDebug("UseLibusb: EventLoop goes on after %d", result);
+            thread->WaitForEvent(kLibusbLoopDelayMs, OS_UNIT, __LINE__);
         }
     }
 }
