@@ -90,6 +90,10 @@ TEST_F(Changes, OfALengthStayTheUsersWhenAFrameHasLiftedIt)
         EXPECT_EQ(ProfileState(), "current");
         EXPECT_EQ(Current("multifeedlength"), "19200");
     }
+    EXPECT_EQ(Status("reset", "<id>multifeedlength</id>"), "success");
+    EXPECT_EQ(Current("multifeedlength"), "19200");
+    set({{"profile", "Wanted"}, {"profile", "Lifted"}});
+
     std::string file;
     for (const std::string group : {"profilenoiaprinter", "profileall"}) {
         file = Send("get", "<id>datafile</id><value>" + group + "</value>");

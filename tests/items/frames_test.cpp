@@ -97,6 +97,16 @@ TEST(FrameRules, KeepTheSizesThatTheScannerTakes)
          {"sheetheight=40800", "multifeedlengthenabled=true", "multifeedlength=14400", "frontcolor.imagecroppingmode=fixed",
           "frontcolor.imageheight=19200", "multifeedlength=24000", "imagecroppingmode=automatic"},
          {"multifeedlength=24000"}},
+        {"or anew to what the frame has made of it",
+         "everything",
+         {"sheetheight=40800", "multifeedlengthenabled=true", "multifeedlength=14400", "frontcolor.imagecroppingmode=fixed",
+          "frontcolor.imageheight=19200", "multifeedlength=24000", "multifeedlength=19200", "imagecroppingmode=automatic"},
+         {"multifeedlength=19200"}},
+        {"also when the sheet has cut the frame",
+         "everything",
+         {"sheetheight=40800", "multifeedlengthenabled=true", "multifeedlength=14400", "frontcolor.imagecroppingmode=fixed",
+          "frontcolor.imageheight=19200", "sheetheight=16800", "frontcolor.imageheight=12000"},
+         {"multifeedlength=14400", "multifeedlength[12000..16800]"}},
     });
 }
 

@@ -3,6 +3,7 @@
 // user wants with that.
 
 #include <algorithm>
+#include <utility>
 
 #include "db/items/db_rules.h"
 
@@ -41,7 +42,9 @@ EDBSTS CPAGESIZELIMIT::FixAccess()
 EDBSTS CPAGESIZELIMIT::FixCurrent()
 {
     if (DbWasModified({DB_ID_PHYSICALHEIGHTADJUST})) {
-        SetCurrent(GetCurrentLong(), GetDefaultMin(), GetMax(), GetDefaultStep());  // the frames may be shorter now
+        // The frames may be shorter now, and what the sheet limits is the user's own length.
+        const DbLiftedLength lifted = std::exchange(ms_pdatumcommon->pagesizelimit, {});
+        SetCurrent(lifted.UsersOf(GetCurrentLong()), GetDefaultMin(), GetMax(), GetDefaultStep());
         const EDBSTS status = DbItems()->FixRangeFromPhysicalHeightAdjust(this, false, false);
         if (!DbIsProfileApplied())
             FollowFrames(this);
@@ -50,10 +53,10 @@ EDBSTS CPAGESIZELIMIT::FixCurrent()
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;
     if (DbWasModified({DB_ID_PAGESIZELIMIT}))
-        return DbItems()->FixRangeFromPhysicalHeightAdjust(this, true, false);
+        DbItems()->FixRangeFromPhysicalHeightAdjust(this, true, false);
     if (DbWasModified({DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEYOFFSET,
-                       DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES, DB_ID_TOGGLEPATCH,
-                       DB_ID_WINDOWSIZE}))
+                       DB_ID_INPUTDOCUMENT, DB_ID_PAGESIZELIMIT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES,
+                       DB_ID_TOGGLEPATCH, DB_ID_WINDOWSIZE}))
         FollowFrames(this);
     return DbRecheckAccess(this, {DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_PAPERSOURCE});
 }
