@@ -7,7 +7,6 @@
 #include <iterator>
 
 #include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
@@ -134,19 +133,24 @@ EOSSTS CDbProfileItem::ApplyDocument(const DbProfileText& file, COsXml& xml, con
 EOSSTS CDbProfileItem::ApplyValues(COsXml& xml)
 {
     bool unsupportedresponse = false;
-    // Whether some values are the profile's at all depends on two others, which come first.
-    for (const bool owners : {true, false}) {
+    // Two of these tell whether some other values are the profile's at all, and the sheet limits the lengths.
+    const auto comesfirst = [](int id) {
+        return id == DB_ID_ADFUNIQUE || id == DB_ID_LOWPOWERMODEUNIQUE || id == DB_ID_PHYSICALHEIGHTADJUST;
+    };
+    for (const bool first : {true, false}) {
+        if (CDbDatum* const height = first ? nullptr : m_database->Find(DB_ID_PHYSICALHEIGHTADJUST))
+            m_database->FixCurrentAll(height);
         for (DbXmlChildren entry(xml); entry.Next();) {
             if (DbXmlName(xml) != "d")
                 continue;
             char keyword[64] = "";
             if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS) {
-                if (owners)
+                if (first)
                     OsLogSerious("missing id...");
                 continue;
             }
             DbLookup2* const lookup = m_database->LookupDriverLexicon(keyword);
-            if (!lookup || (lookup->id == DB_ID_ADFUNIQUE || lookup->id == DB_ID_LOWPOWERMODEUNIQUE) != owners)
+            if (!lookup || comesfirst(lookup->id) != first)
                 continue;
             const EDBID id = static_cast<EDBID>(lookup->id);
             const DbSharedValue* const shared = DbFindShared(id);
@@ -200,13 +204,6 @@ EOSSTS CDbProfileItem::ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datu
             DbStore(datum, text);
         return OS_STS_SUCCESS;
     case DB_CONTAINERTYPE_RANGE:
-        // A document has the user's own. The frames may lift it again, once all values are in.
-        if (datum->GetId() == DB_ID_PAGESIZELIMIT) {
-            CDbDatum::ms_pdatumcommon->pagesizelimit = {};
-            CDbRange* const length = static_cast<CDbRange*>(datum);
-            length->SetCurrent(length->GetCurrentLongNoCallback(), length->GetDefaultMin(), length->GetMax(),
-                               length->GetDefaultStep());
-        }
         SetCurrentWithinRange(datum, static_cast<int>(strtol(text, nullptr, 10)));
         return OS_STS_SUCCESS;
     default: OsLogSerious("unrecognized container...%d", datum->GetContainerType()); return OS_STS_FAIL;

@@ -102,7 +102,10 @@ TEST_F(Changes, OfALengthStayTheUsersWhenAFrameHasLiftedIt)
         EXPECT_EQ(Current("multifeedlength"), "19200");
         set({{"imageheight", "12000"}});
         EXPECT_EQ(Current("multifeedlength"), "14400");
-        set({{"imageheight", "19200"}});
+        set({{"profile", "Default"}});  // its sheet is shorter
+        EXPECT_EQ(LoadDataFile(file), "success");
+        EXPECT_EQ(Current("imageheight") + " " + Current("multifeedlength"), "19200 19200") << group;
+        set({{"profile", "Lifted"}});
     }
 
     // As from a scanner that takes longer sheets.
