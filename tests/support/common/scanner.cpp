@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr char kScannerPreload[] = "libumockdev-preload.so.0";
-
 std::string Variable(const char* name)
 {
     const char* const value = getenv(name);
@@ -29,7 +27,7 @@ std::string Variable(const char* name)
 
 bool IsPreloaded()
 {
-    return Variable("LD_PRELOAD").find(kScannerPreload) != std::string::npos;
+    return Variable("LD_PRELOAD").find(OsTestScanner::kPreloads) != std::string::npos;
 }
 
 std::vector<char*> Pointers(std::vector<std::string>& words)
@@ -55,7 +53,7 @@ void OsTestScanner::Preload()
 {
     if (IsPreloaded())
         return;
-    setenv("LD_PRELOAD", kScannerPreload, 1);
+    setenv("LD_PRELOAD", kPreloads, 1);
     setenv("ASAN_OPTIONS", (Variable("ASAN_OPTIONS") + " verify_asan_link_order=0").c_str(), 1);
     std::istringstream line(OsTestInstallation::Read("/proc/self/cmdline"));
     std::vector<std::string> words;

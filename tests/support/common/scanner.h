@@ -28,8 +28,16 @@ public:
         std::string address;  // empty: one in 127.0.0.0/8 that is made of the test's process id
     };
 
-    // USB needs umockdev's preload: starts the test program again with it, unless it has it. The constructor calls this;
-    // call it earlier where the test does something before that must not be done twice.
+    // The USB bus is umockdev's.
+#ifdef __SANITIZE_THREAD__
+    // The sanitizer knows no names in a library that is loaded after its first finding, and suppressions go by names.
+    static constexpr char kPreloads[] = "libumockdev-preload.so.0:libusb-1.0.so.0";
+#else
+    static constexpr char kPreloads[] = "libumockdev-preload.so.0";
+#endif
+
+    // USB needs these: starts the test program again with them, unless it has them. The constructor calls this; call it
+    // earlier where the test does something before that must not be done twice.
     static void Preload();
 
     OsTestScanner(const OsTestInstallation& installation, Options options);
@@ -47,10 +55,22 @@ public:
     void Kill();
     void Start();
 
-    const std::string& Address() const { return m_options.address; }
-    const std::string& Serial() const { return m_options.serial; }
-    const std::string& ListFile() const { return m_list; }  // empty when it writes none
-    pid_t Pid() const { return m_pid; }
+    const std::string& Address() const
+    {
+        return m_options.address;
+    }
+    const std::string& Serial() const
+    {
+        return m_options.serial;
+    }
+    const std::string& ListFile() const
+    {
+        return m_list;
+    }  // empty when it writes none
+    pid_t Pid() const
+    {
+        return m_pid;
+    }
 
 private:
     void Install(const OsTestInstallation& installation);

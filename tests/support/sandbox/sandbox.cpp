@@ -13,6 +13,7 @@
 #include <sstream>
 
 #include "tests/support/common/installation.h"
+#include "tests/support/common/scanner.h"
 
 namespace fs = std::filesystem;
 
@@ -228,11 +229,7 @@ void OsTestSandbox::StartScanner(const Words& options, const std::string& user)
     ASSERT_TRUE(m_scanner->WaitFor("ready") && m_scanner->WaitFor("\n", kTestPatienceMs, &folder)) << m_scanner->Output();
     if (const size_t begin = folder.find('/'); begin != std::string::npos) {
         setenv("UMOCKDEV_DIR", folder.c_str() + begin, 1);
-        setenv("LD_PRELOAD", "libumockdev-preload.so.0", 1);
-#ifdef __SANITIZE_THREAD__
-        // The sanitizer knows no names in a library that is loaded after its first finding, and suppressions go by names.
-        SandboxAppend("LD_PRELOAD", ":libusb-1.0.so.0");
-#endif
+        setenv("LD_PRELOAD", OsTestScanner::kPreloads, 1);
     }
 }
 
