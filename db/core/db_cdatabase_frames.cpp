@@ -95,13 +95,19 @@ EDBSTS CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* datum, bool onlyshr
     if (datum->GetId() == DB_ID_FRAMEYOFFSET || datum->GetId() == DB_ID_FRAMEHEIGHT) {
         const auto frame = [&](EDBID id) { return DbSupportedValue(datum->GetWindow(), id, datum->GetBin()); };
         const int y = frame(DB_ID_FRAMEYOFFSET);
-        const int h = frame(DB_ID_FRAMEHEIGHT);
-        const int extent = m_state->frame->GetMaxHeight(frame(DB_ID_FRAMEXOFFSET), y, frame(DB_ID_FRAMEWIDTH), h,
-                                                        frame(DB_ID_IMAGESKEWANGLE));
-        if (datum->GetId() == DB_ID_FRAMEYOFFSET)
-            value = y + extent <= limit ? y : std::max(limit - extent, 0);
-        else
-            value = extent <= limit ? h : h - (extent - limit);
+        const auto extent = [&](int height) {
+            return m_state->frame->GetMaxHeight(frame(DB_ID_FRAMEXOFFSET), y, frame(DB_ID_FRAMEWIDTH), height,
+                                                frame(DB_ID_IMAGESKEWANGLE));
+        };
+        value = frame(datum->GetId());
+        if (datum->GetId() == DB_ID_FRAMEYOFFSET) {
+            if (const int height = extent(frame(DB_ID_FRAMEHEIGHT)); y + height > limit)
+                value = std::max(limit - height, 0);
+        } else {
+            // What a turned frame loses in height shortens it only in part.
+            for (int over; value > range->GetMin() && (over = extent(value) - limit) > 0;)
+                value = std::max(value - over, range->GetMin());
+        }
     } else {
         value = std::min(value, limit);
     }
