@@ -2,6 +2,7 @@
 
 #include "apps/velmond/vel_services.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +44,15 @@ bool ServiceIsOurs(pid_t process)
     return error || running.string().starts_with(std::filesystem::weakly_canonical(program, error).string());
 }
 
+// Those of a container, and of the computer on which we are installed into a system's image, have another "/". Only root
+// sees it of a stranger's process: for others it counts.
+bool ServiceIsOfThisSystem(pid_t process)
+{
+    struct stat ours, its;
+    return stat(("/proc/" + std::to_string(process) + "/root").c_str(), &its) != 0 || stat("/", &ours) != 0 ||
+           (its.st_dev == ours.st_dev && its.st_ino == ours.st_ino);
+}
+
 // The folder of a process may be root's while the process isn't.
 uid_t ServiceUser(pid_t process)
 {
@@ -81,7 +91,7 @@ std::vector<pid_t> VelFindServices()
     std::vector<pid_t> services;
     for (const unsigned long process : found)
         if (const auto pid = static_cast<pid_t>(process);
-            pid && VelIsService(ServiceTexts(pid, "cmdline")) && ServiceIsOurs(pid))
+            pid && VelIsService(ServiceTexts(pid, "cmdline")) && ServiceIsOurs(pid) && ServiceIsOfThisSystem(pid))
             services.push_back(pid);
     return services;
 }

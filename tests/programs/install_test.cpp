@@ -189,6 +189,20 @@ TEST_F(Installer, GivesEachUserHisServiceBack)
     EXPECT_EQ(Run(kRoot, {"ZOR_USERNAME=bert", kService, "-i"}), 254);
 }
 
+// As a package's script does it for the image of another computer; a container's service lives as far away.
+TEST_F(Installer, LeavesTheServicesOfAnotherSystemAlone)
+{
+    ASSERT_EQ(Setup("-oi"), 0);
+    const Running service = StartService();
+    const std::string image =
+        "mkdir -p /run/image/var && cd /run/image && "
+        "for folder in /bin /dev /etc /lib* /opt /proc /usr; do mkdir .$folder && mount --rbind $folder .$folder; done && ";
+    EXPECT_EQ(Run(kRoot, {"sh", "-c", image + "chroot . " + kService + " -ox"}), 0);
+    EXPECT_EQ(service->Wait(0), OsTestCommand::kStillRuns);
+    EXPECT_EQ(Setup("-ox"), 0);
+    EXPECT_EQ(service->Wait(), 0);
+}
+
 TEST_F(Installer, UninstallsBesideAServiceThatIsJustStarting)
 {
     fs::remove_all("/opt/pilvo/zor_pilvo");
