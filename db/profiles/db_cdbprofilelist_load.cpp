@@ -48,11 +48,14 @@ void CDbProfileListImpl::FirstRunCopy()
 {
     const std::string legacy = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_LEGACY);
     const std::string marker = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_LEGACY, "profilescopied.txt");
+    const std::string shared = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED);
+    // Who has no home has none of his own, either. What follows would take stamps away from everybody.
+    if (legacy == shared)
+        return;
     if (*COsCfg::GetZorProfilesDir() || !COsFile::Exists(legacy.c_str()) || !COsCfg::UseUsersFolder(false) ||
         COsCfg::PcIsServerSystem() || COsFile::Exists(marker.c_str()))
         return;
 
-    const std::string shared = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED);
     if (!COsFile::Exists(shared.c_str()))
         COsFile::Create(shared.c_str());
     COsFile::CopyDirectory(legacy.c_str(), shared.c_str(), true);

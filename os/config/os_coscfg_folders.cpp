@@ -97,13 +97,14 @@ void FolderCreate(const char* folder)
 }
 
 // Where programs with a terminal write when each user has folders of his own; empty when they don't. Nobody gets a home by
-// that: who has none writes where those without a terminal do.
+// that: who has none, or one that isn't his, such as "/", writes where those without a terminal do.
 std::string FolderInHome()
 {
     if (!COsCfg::UseUsersFolder(false))
         return "";
     const std::string home = FolderOfKind(OS_PATH_SPECIALFOLDER_CURRENTUSER_PROFILE);
-    return home.empty() || !COsFile::Exists(home.c_str()) ? "" : FolderJoin(home, ".scannerlogs");
+    const std::string folder = FolderJoin(home, ".scannerlogs");
+    return home.empty() || (!COsFile::Exists(folder.c_str()) && access(home.c_str(), W_OK) != 0) ? "" : folder;
 }
 
 // What lies in it is open to everybody, as elsewhere; in a home that others may enter, only its owner gets that far.

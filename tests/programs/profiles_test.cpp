@@ -61,4 +61,18 @@ TEST_F(Profiles, GoFromOneAccountToAnother)
     }
 }
 
+// Where each user has folders of his own, who has no home shares those of the computer. "/" is nobody's home.
+TEST_F(Profiles, LoseNoStampsToAUserWithoutAHome)
+{
+    const std::string stamp = "/var/pilvo/zor_pilvo/profiles/stamps/more stamps/seal.bmp";
+    Write("/opt/pilvo/common/const.ini", "UseUsersFolder=yes\n", kRoot);
+    Write(stamp, "seal");
+    AddUser("bert");
+    for (const std::string home : {"HOME=/nonexistent", "HOME=/"}) {
+        std::string output;
+        EXPECT_EQ(Run("bert", {home, "ZOR_SIMWIRE=", kScanPages, kDriver, "--out", "/tmp/scans"}, &output), 0) << output;
+        EXPECT_TRUE(fs::exists(stamp)) << home;
+    }
+}
+
 }  // namespace
