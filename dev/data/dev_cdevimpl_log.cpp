@@ -57,14 +57,15 @@ struct SaveLogEntry {
 };
 
 // What a folder holds. Everybody can write there, so only the links of root and of the user himself are followed.
-std::vector<SaveLogEntry> SaveLogList(const std::string& folder)
+std::vector<SaveLogEntry> SaveLogList(const std::string& folder, bool onlyfolders = false)
 {
     constexpr size_t kMost = 4096;
     std::vector<SaveLogEntry> entries;
     const auto info = std::make_unique<OsFileInfo>();
     EOSSTS found = COsFile::FindFirst((folder + "/*").c_str(), info.get());
     for (; found == OS_STS_SUCCESS && entries.size() < kMost; found = COsFile::FindNext(info.get()))
-        if (strcmp(info->szName, ".") != 0 && strcmp(info->szName, "..") != 0)
+        if (strcmp(info->szName, ".") != 0 && strcmp(info->szName, "..") != 0 &&
+            (!onlyfolders || info->eosfiletype == OS_FILETYPE_FOLDER))
             entries.push_back(
                 {info->szPath, info->u64Size, info->eosfiletype == OS_FILETYPE_FOLDER, static_cast<bool>(info->u8Link)});
     COsFile::FindClose(info.get());
@@ -103,10 +104,9 @@ void SaveLogAddRuns(COsFile& package, OsFilePackageDetails& details, const std::
     constexpr uint64_t kMostBytes = 64 << 20;
     const std::string own = SaveLogPath(OS_PATH_WRITEABLE_FOLDER_LOGDIRECTORYROOT);
     std::vector<std::filesystem::path> runs;
-    for (const SaveLogEntry& program : SaveLogList(programs))
-        for (const SaveLogEntry& entry : program.folder ? SaveLogList(program.path) : std::vector<SaveLogEntry>())
-            if (const std::filesystem::path run = entry.path;
-                entry.folder && run.filename().string().starts_with("log.") && run != own)
+    for (const SaveLogEntry& program : SaveLogList(programs, /*onlyfolders=*/true))
+        for (const SaveLogEntry& entry : SaveLogList(program.path, /*onlyfolders=*/true))
+            if (const std::filesystem::path run = entry.path; run.filename().string().starts_with("log.") && run != own)
                 runs.push_back(run);
     std::ranges::sort(runs, std::greater(), [](const std::filesystem::path& run) { return run.filename(); });
 

@@ -369,7 +369,7 @@ public:
     // A file, a folder or a pattern; folder: the name inside the package.
     EOSSTS PackageAdd(OsFilePackageDetails* details, const char* path, const char* folder, bool recurse, bool remove);
     // A folder in which others may have put something: leaves out what can't be read, lies too deep or is a link to a
-    // folder, and of other users' files those above 64 MiB and whatever is more than 4,096. The log names it.
+    // folder, and of other users' files and folders those above 64 MiB and whatever is more than 4,096. The log names it.
     EOSSTS PackageAddReadable(OsFilePackageDetails* details, const char* path, const char* folder);
     EOSSTS PackageCreate(OsFilePackageDetails* details, const char* path, bool overwrite);
     void PackageEnd(OsFilePackageDetails* details);

@@ -70,13 +70,11 @@ bool ListIsExcluded(const OsFilePackageDetails& details, const OsFileInfo& folde
     });
 }
 
-constexpr char kListCrowd[] = "others have put too much there";
-constexpr int kListMostOfOthers = 4096;
-
-// Why an entry of a folder that others write is left out; null when it isn't.
+// Why an entry of a folder that others write is left out; null when it isn't, and empty when the log knows.
 const char* ListObjection(OsFilePackageData& data, const OsFileInfo& info)
 {
     constexpr off_t kMostOfAStranger = 64 << 20;
+    constexpr int kMostOfOthers = 4096;
     const bool folder = info.eosfiletype == OS_FILETYPE_FOLDER;
     if (folder && info.u8Link)
         return "a link to a folder";
@@ -94,7 +92,10 @@ const char* ListObjection(OsFilePackageData& data, const OsFileInfo& info)
         return nullptr;
     if (!folder && status.st_size > kMostOfAStranger)
         return "too large";
-    return ++data.ofothers > kListMostOfOthers ? kListCrowd : nullptr;
+    const int others = folder ? ++data.foldersofothers : ++data.filesofothers;
+    if (others == kMostOfOthers + 1)
+        OsLogError("others have put too much there...<%s>", info.szPath);
+    return others > kMostOfOthers ? "" : nullptr;
 }
 
 std::string ListJoin(const std::string& prefix, const char* name)
@@ -174,7 +175,7 @@ EOSSTS COsFileImpl::PackageAddDirectory(OsFilePackageDetails& details)
     for (; found == OS_STS_SUCCESS; found = COsFile::FindNext(info.get())) {
         const bool itself = strcmp(info->szName, ".") == 0 || strcmp(info->szName, "..") == 0;
         if (const char* const objection = data.readable && !itself ? ListObjection(data, *info) : nullptr) {
-            if (objection != kListCrowd || data.ofothers == kListMostOfOthers + 1)
+            if (*objection)
                 OsLogError("left out, %s...<%s>", objection, info->szPath);
             continue;
         }
@@ -278,7 +279,7 @@ EOSSTS COsFile::PackageAddReadable(OsFilePackageDetails* details, const char* pa
         return OS_STS_BADARG;
     bool& readable = details->posfilepackagedata->readable;
     readable = true;
-    details->posfilepackagedata->ofothers = 0;
+    details->posfilepackagedata->filesofothers = details->posfilepackagedata->foldersofothers = 0;
     const EOSSTS added = PackageAdd(details, path, folder, /*recurse=*/true, /*remove=*/false);
     readable = false;
     return added;

@@ -28,10 +28,13 @@ struct OsFilePackageData {
     bool recurse = false;
     bool remove = false;
     bool readable = false;  // leave out the rest, in place of failing
-    int ofothers = 0;       // entries that aren't the user's, of such a folder
-    int depth = 0;          // below the folder that is added
-    std::string pattern;    // what is being added
-    std::string prefix;     // in front of its name in the package
+    // What isn't the user's in such a folder. His own files may lie in a folder of another's, so the two don't share a
+    // limit.
+    int filesofothers = 0;
+    int foldersofothers = 0;
+    int depth = 0;        // below the folder that is added
+    std::string pattern;  // what is being added
+    std::string prefix;   // in front of its name in the package
     std::vector<OsFilePackageItem> items;
     OsFilePackageCallback callback = nullptr;
     OsFilePackageProgress progress = {};

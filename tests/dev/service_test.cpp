@@ -438,6 +438,13 @@ TEST_F(Service, PacksItsLogs)
     for (int i = 0; i < 5000; ++i) {
         OsTestInstallation::Write(own + "/crowd/" + std::to_string(i));
         EXPECT_EQ(chown((own + "/crowd/" + std::to_string(i)).c_str(), 1, 1), 0);
+        OsTestInstallation::Write(model + "app/" + std::to_string(i));
+    }
+    constexpr int kAmongThem = 20;
+    for (int i = 0; i < kAmongThem; ++i) {
+        OsTestInstallation::Write(own + "/crowd/his" + std::to_string(i) + "/mine.txt");
+        EXPECT_EQ(chown((own + "/crowd/his" + std::to_string(i)).c_str(), 1, 1), 0);
+        OsTestInstallation::Write(model + "app/log.2023010100000000000" + std::to_string(i) + "/former.log");
     }
     OsTestInstallation::Write(model + "app/log.20260101000000000000/*.log", "a pattern");
     const std::string link = model + "app/log.20260201000000000000";
@@ -454,7 +461,13 @@ TEST_F(Service, PacksItsLogs)
     for (const auto& entry : std::filesystem::recursive_directory_iterator(out))
         packed += entry.path().filename().string() + " ";
     EXPECT_THAT(packed, HasSubstr("detailed.log"));
-    EXPECT_LT(std::ranges::count(packed, ' '), 4200);
+    EXPECT_LT(std::ranges::count(packed, ' '), 4300);
+    for (const std::string name : {"mine.txt ", "former.log "}) {
+        int found = 0;
+        for (size_t at = packed.find(name); at != std::string::npos; at = packed.find(name, at + 1))
+            ++found;
+        EXPECT_EQ(found, kAmongThem) << name;
+    }
     for (const char* const absent : {"his.log", "itself", "precious", "diary", "*"})
         EXPECT_THAT(packed, Not(HasSubstr(absent)));
     // The search reads every log that is left.
