@@ -35,9 +35,9 @@ OsUsbHttpReply NetExchange(OsUsbHttpPod& pod, const OsUsbHttpRequest& request, c
     const OsPtr<char> owner(text);
     if (reply.result == OS_STS_SUCCESS && owner)
         reply.text = owner.get();
-    // Perhaps the name can't be looked up now. So name and address take turns until somebody answers.
+    // The address stands in only while the name can't be looked up: another scanner may have it by now.
     if (reply.result == OS_STS_FAIL && reply.status == 0 && *pod.scanner.szAddress)
-        pod.baseurl = NetBaseUrl(pod.scanner, /*byaddress=*/pod.baseurl == NetBaseUrl(pod.scanner));
+        pod.baseurl = NetBaseUrl(pod.scanner, /*byaddress=*/!pod.socket->HttpFoundServer());
     return reply;
 }
 

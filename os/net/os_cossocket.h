@@ -108,6 +108,7 @@ public:
     EOSSTS HttpRequest(const char* a_szUrl, const char* a_szMethod, const void* a_pvBody, size_t a_sizetBody,
                        void** a_ppvResponse, size_t* a_psizetResponse, unsigned a_uTimeout, EOSSTS (*a_pfnUnused)(void*),
                        void* a_pvUnused, int* a_piHttpStatus);
+    bool HttpFoundServer();           // false when the last request knew no address of its server, so asked nobody
     void HttpCancel(bool a_blClose);  // ends the running request at once; true: later ones are refused too
 
     // ---- The network ----

@@ -323,7 +323,7 @@ EOSSTS SocketHttpGate::Enter()
     if (m_busy)
         return OS_STS_BUSY;
     m_busy = true;
-    m_abandoned = false;
+    m_abandoned = m_watched = false;
     return OS_STS_SUCCESS;
 }
 
@@ -340,6 +340,7 @@ EOSSTS SocketHttpGate::Leave(EOSSTS result)
 bool SocketHttpGate::Watch(int socket)
 {
     const std::lock_guard whole(m_lock);
+    m_watched = true;
     m_sockets.emplace_back(fcntl(socket, F_DUPFD_CLOEXEC, 0));
     return !m_abandoned;
 }
@@ -401,6 +402,12 @@ EOSSTS COsSocket::HttpRequest(const char* a_szUrl, const char* a_szMethod, const
         *a_psizetResponse = exchange.responseSize;
     }
     return status;
+}
+
+bool COsSocket::HttpFoundServer()
+{
+    OS_FORWARD(m_possocketimpl, false);
+    return m_possocketimpl->m_http.HasWatched();
 }
 
 void COsSocket::HttpCancel(bool a_blClose)

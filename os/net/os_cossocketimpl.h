@@ -66,6 +66,7 @@ public:
     EOSSTS Leave(EOSSTS result);  // the request's result, or the refusal that came meanwhile
     bool Watch(int socket);       // one of the running request; false when that is abandoned already
     bool IsAbandoned() const { return m_abandoned; }
+    bool HasWatched() const { return m_watched; }  // any socket of the last request
     void Cancel(bool close);
 
 private:
@@ -78,6 +79,7 @@ private:
     bool m_closed = false;
     bool m_destroying = false;
     std::atomic<bool> m_abandoned = false;
+    std::atomic<bool> m_watched = false;
     std::vector<OsDescriptor> m_sockets;  // duplicates: the request closes its own whenever it likes
 };
 

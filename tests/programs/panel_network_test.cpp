@@ -95,6 +95,29 @@ TEST_F(Panel, APressStartsTheProgramAlsoWhileTheScannersNameCantBeLookedUp)
     EXPECT_TRUE(PressStartsOnce());
 }
 
+// Another scanner may have that address by now.
+TEST_F(Panel, AScannerWithANameIsNotLookedForAtItsFormerAddress)
+{
+    Write("/tmp/names", kAddress + " scan1.test\n", kRoot);
+    OsTestCommand& server = m_network.emplace().StartServer(
+        {"dnsmasq", "-k", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--user=root", "--group=root",
+         "--pid-file=", "--listen-address=127.0.0.1", "--bind-interfaces", "--local=/test/", "--addn-hosts=/tmp/names"},
+        53);
+    Set("ForceNetStaticipProbe", "15000");  // as in life: meanwhile the service doesn't know that it has moved
+    StartScanner({"--net", kAddress, "--tls"});
+    const Running service = StartService();
+    std::string output;
+    ASSERT_EQ(Run(kUser, {kConnect, "-n", "scan1.test"}, &output), 0) << output;
+    ASSERT_TRUE(WaitForLog("req <GET> <https://scan1.test/api/scanner/event"));
+    EXPECT_TRUE(PressStartsOnce());
+
+    Write("/tmp/names", "127.3.4.6 scan1.test\n", kRoot);
+    kill(server.Pid(), SIGHUP);
+    StartScanner({"--net", "127.3.4.6", "--tls"});
+    EXPECT_TRUE(WaitForRegistration());
+    EXPECT_THAT(Logs(), testing::Not(testing::HasSubstr("<https://" + kAddress + "/api/scanner/event")));
+}
+
 // As with a new lease.
 TEST_F(Panel, AScannerIsFoundAtItsNewAddress)
 {
