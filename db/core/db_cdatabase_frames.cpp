@@ -103,6 +103,8 @@ EDBSTS CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* datum, bool onlyshr
         if (datum->GetId() == DB_ID_FRAMEYOFFSET) {
             if (const int height = extent(frame(DB_ID_FRAMEHEIGHT)); y + height > limit)
                 value = std::max(limit - height, 0);
+        } else if (extent(range->GetMin()) > limit) {
+            value = std::min(value, limit);  // it's the width of a turned frame that is too long
         } else {
             // What a turned frame loses in height shortens it only in part.
             for (int over; value > range->GetMin() && (over = extent(value) - limit) > 0;)
