@@ -386,8 +386,15 @@ bool COsUsbImpl::ReadUsbInfo(OsUsbPort& port)
     }
     // Field by field: during a reopen other threads read the rest.
     const std::lock_guard lock(m_mutexEntry);
+    const char* const known = m_osusbinfo.szSerialNumber;
+    if (m_pod->m_lIsOpen && *known && *info.szSerialNumber && strcmp(known, info.szSerialNumber) != 0) {
+        OsLogError("usb>>> this is another scanner...<%s> <%s>", info.szSerialNumber, known);
+        return false;
+    }
+    // One that is just leaving tells nothing: then what is known stays.
     for (const auto text : {&OsUsbInfo::szMfg, &OsUsbInfo::szMdl, &OsUsbInfo::szSerialNumber, &OsUsbInfo::szUsbSerialNumber})
-        std::ranges::copy(info.*text, m_osusbinfo.*text);
+        if (*(info.*text))
+            std::ranges::copy(info.*text, m_osusbinfo.*text);
     for (const auto limit :
          {&OsUsbInfo::u32MaxCtrlXfer, &OsUsbInfo::u32MaxBulkXfer, &OsUsbInfo::u32MaxIntrXfer, &OsUsbInfo::u32MaxIsocXfer})
         m_osusbinfo.*limit = info.*limit;

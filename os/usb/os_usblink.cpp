@@ -322,26 +322,30 @@ void OsUsbPlugEvents::Repeat(OsUsbPlugEvent arrival, std::chrono::milliseconds p
 {
     const std::lock_guard lock(m_mutex);
     ++arrival.searches;
-    m_repeated = std::move(arrival);
-    m_repeatTime = std::chrono::steady_clock::now() + pause;
+    m_repeated.push_back({std::move(arrival), std::chrono::steady_clock::now() + pause});
 }
 
-// Without one, rest becomes the time until then, in ms.
+// Without one, rest becomes the time until the next one, in ms.
 std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Next(int& rest)
 {
     const std::lock_guard lock(m_mutex);
     if (!m_events.empty()) {
         const OsUsbPlugEvent next = std::move(m_events.front());
         m_events.pop_front();
-        if (m_repeated && m_repeated->device == next.device)
-            m_repeated.reset();
+        std::erase_if(m_repeated, [&](const Repeated& repeated) { return repeated.arrival.device == next.device; });
         return next;
     }
-    const auto left = m_repeatTime - std::chrono::steady_clock::now();
-    if (m_repeated && left <= left.zero())
-        return std::exchange(m_repeated, std::nullopt);
-    rest = m_repeated ? static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count()) : -1;
-    return std::nullopt;
+    rest = -1;
+    const auto first = std::ranges::min_element(m_repeated, {}, &Repeated::time);
+    if (first == m_repeated.end())
+        return std::nullopt;
+    if (const auto left = first->time - std::chrono::steady_clock::now(); left > left.zero()) {
+        rest = static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count());
+        return std::nullopt;
+    }
+    const OsUsbPlugEvent next = std::move(first->arrival);
+    m_repeated.erase(first);
+    return next;
 }
 
 EOSSTS OsUsbPlugEvents::Start()
@@ -354,7 +358,7 @@ void OsUsbPlugEvents::Stop()
     OsUsbStopThread(m_thread);
     const std::lock_guard lock(m_mutex);
     m_events.clear();
-    m_repeated.reset();
+    m_repeated.clear();
 }
 
 void* OsUsbPlugEvents::Run(void* argument)

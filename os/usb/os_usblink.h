@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "os/core/os_costhread.h"
 #include "os/usb/os_usbport.h"
@@ -97,14 +98,18 @@ public:
     void Stop();
 
 private:
+    struct Repeated {
+        OsUsbPlugEvent arrival;
+        std::chrono::steady_clock::time_point time;
+    };
+
     static void* Run(void* thread);
     std::optional<OsUsbPlugEvent> Next(int& rest);
 
     const Handler m_handler;
     std::mutex m_mutex;
     std::deque<OsUsbPlugEvent> m_events;
-    std::optional<OsUsbPlugEvent> m_repeated;
-    std::chrono::steady_clock::time_point m_repeatTime;
+    std::vector<Repeated> m_repeated;  // one for each device at most
     COsThread m_thread;
 };
 

@@ -242,6 +242,33 @@ TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
     }
 }
 
+// One that leaves while it is being opened doesn't tell its serial number any more.
+TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    m_scanner.Do("unplug");
+    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    m_scanner.Do("lock busy 1000");
+    const std::string opened = GetParam() == "libusb" ? "libusb_open done: 0" : "openusb_open_device done: 0";
+    const auto opens = [&] {
+        return std::ranges::count_if(m_installation.Log(),
+                                     [&](const OsTestLogLine& line) { return OsUsbHas(line.text, opened); });
+    };
+    for (int round = 0; round < 8; ++round) {
+        const auto before = opens();
+        m_scanner.Do("plug");
+        ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before; }));
+        usleep(round * 500);
+        m_scanner.Do("unplug");
+    }
+    m_scanner.Do("lock busy 0");
+    m_scanner.Do("twin 10000002");
+    m_scanner.Do("plug");
+    ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
+    EXPECT_EQ(SerialNumber(*m_client), m_scanner.Serial());
+}
+
 TEST_P(Bus, OpensTheDeviceOfTheEntry)
 {
     m_scanner.Do("twin 10000002");
