@@ -105,6 +105,7 @@ TEST_F(LegacyPanel, IsAskedAgainWhileItIsBusyAndMayThrow)
         kRoot);
     StartScanner({"--usb"});
     ASSERT_EQ(StartService()->Stop(SIGTERM), 0);  // the first one starts afresh for its filter
+    EmptyLogs();                                  // it may have got as far as this
     const Running service = StartService();
     ASSERT_TRUE(WaitForLog("scannerentry crashed..."));
     ASSERT_TRUE(WaitForLog("UpdateOcp(): exit...1"));  // the watch's first call has sent the layout again
