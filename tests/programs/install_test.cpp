@@ -195,7 +195,7 @@ TEST_F(Installer, LeavesTheServicesOfAnotherSystemAlone)
     ASSERT_EQ(Setup("-oi"), 0);
     const Running service = StartService();
     const std::string image =
-        "mkdir -p /run/image/var && cd /run/image && "
+        "mkdir -p /run/image/run /run/image/var && cd /run/image && cp /run/tsan.supp run && "
         "for folder in /bin /dev /etc /lib* /opt /proc /usr; do mkdir .$folder && mount --rbind $folder .$folder; done && ";
     EXPECT_EQ(Run(kRoot, {"sh", "-c", image + "chroot . " + kService + " -ox"}), 0);
     EXPECT_EQ(service->Wait(0), OsTestCommand::kStillRuns);
