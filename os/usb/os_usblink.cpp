@@ -335,10 +335,11 @@ std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Next(int& rest)
         std::erase_if(m_repeated, [&](const Repeated& repeated) { return repeated.arrival.device == next.device; });
         return next;
     }
-    rest = -1;
     const auto first = std::ranges::min_element(m_repeated, {}, &Repeated::time);
-    if (first == m_repeated.end())
+    if (first == m_repeated.end()) {
+        rest = -1;
         return std::nullopt;
+    }
     if (const auto left = first->time - std::chrono::steady_clock::now(); left > left.zero()) {
         rest = static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count());
         return std::nullopt;

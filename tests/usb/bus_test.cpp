@@ -6,6 +6,7 @@
 #include <future>
 #include <set>
 
+#include "os/usb/os_usblink.h"
 #include "tests/usb/transport.h"
 
 namespace {
@@ -105,6 +106,25 @@ TEST_P(Bus, MovesMessagesOfManyChunksAndKeepsToTheCallersBuffer)
     EXPECT_EQ(m_client->Do(OS_USBIOCTL_RESETALL), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
     EXPECT_THAT(m_client->Changes(), ElementsAre());
+}
+
+// As while another thread has the transport to itself.
+TEST(BusPlugEvents, ARepeatedArrivalThatIsRefusedIsToldAgain)
+{
+    const OsTestInstallation installation;
+    const OsTestServices services;
+    std::atomic<int> told = 0;
+    OsUsbPlugEvents* running = nullptr;
+    OsUsbPlugEvents events([&](const OsUsbPlugEvent& event) {
+        if (++told == 1)
+            running->Repeat(event, std::chrono::milliseconds(1));
+        return told != 2;
+    });
+    running = &events;
+    events.Push({OsUsbPlugEvent::kArrived, 1});
+    ASSERT_EQ(events.Start(), OS_STS_SUCCESS);
+    EXPECT_TRUE(OsTestWaitUntil([&] { return told == 3; }));
+    events.Stop();
 }
 
 // As Linux makes the device file of a scanner that it doesn't know.
