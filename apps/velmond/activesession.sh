@@ -1,28 +1,18 @@
 #!/usr/bin/env bash
-# Tells whether the user's service shall watch the scanners: ends with 0 when he has an active login session, with 1 when he
-# has logged out, and with 2 while they are somebody else's. That is so when he has only others, such as that of a desktop
-# behind which somebody else works, and when he is logged in from afar while somebody sits at the desk.
+# Tells where the user is: ends with 0 when he sits at the desk, with 1 when he has logged out, and with 2 when he has only
+# other sessions, such as one from afar, or that of a desktop behind which somebody else works.
 user=${ZOR_USERNAME:-${SUDO_USER:-$(id -un)}}  # the service hands on whom it serves
 sessions=$(loginctl list-sessions) || exit 0  # who gets no answer hasn't heard of a logout
 result=1
-afar=
-taken=
 while read -r session _; do
   case $session in
     '' | *SESSION* | *listed.*) continue ;;
   esac
-  facts=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote -p Seat -p Class "$session")
-  state=$(sed -n 's/^State=//p' <<<"$facts")
-  seat=$(sed -n 's/^Seat=//p' <<<"$facts")
-  if grep -qxF "Name=$user" <<<"$facts"; then
-    case $state in
-      active) [ -z "$seat" ] || exit 0; afar=1 ;;
-      online | opening) result=2 ;;
-    esac
-  elif [ "$state" = active ] && [ -n "$seat" ] && grep -qx Class=user <<<"$facts"; then  # not the login screen
-    taken=1
-  fi
+  facts=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote -p Seat "$session")
+  grep -qxF "Name=$user" <<<"$facts" || continue
+  case $(sed -n 's/^State=//p' <<<"$facts") in
+    active) ! grep -q '^Seat=.' <<<"$facts" || exit 0; result=2 ;;
+    online | opening) result=2 ;;
+  esac
 done <<<"$sessions"
-[ -n "$afar" ] || exit $result
-[ -n "$taken" ] || exit 0
-exit 2
+exit $result

@@ -39,17 +39,6 @@ void CBackgroundProcess::SetInstanceEvent(std::unique_ptr<VelInstance> instance)
     m_instance = std::move(instance);
 }
 
-void CBackgroundProcess::SetSessionActive(bool active)
-{
-    {
-        const std::lock_guard lock(m_lock);
-        if (std::exchange(m_sessionactive, active) == active)
-            return;
-    }
-    OsLogDebug("the user's session is %s", active ? "active again" : "no longer active");
-    ActionAdd(active ? VEL_ACTIONTYPE_START : VEL_ACTIONTYPE_PAUSE);
-}
-
 int CBackgroundProcess::Start(EINTERFACELOADTYPE type, bool interrupts)
 {
     VelSay("Background starting: %s", AppWordOf(kWorkerLoadTypes, type));
@@ -104,8 +93,6 @@ void CBackgroundProcess::ActionAdd(EACTIONTYPE action)
 void CBackgroundProcess::ActionAddReload()
 {
     const std::lock_guard lock(m_lock);
-    if (!m_sessionactive)
-        return;  // it is loaded afresh when the user is back
     const size_t count = m_actions.size();
     if (count < 2 || m_actions[count - 2] != VEL_ACTIONTYPE_PAUSE || m_actions.back() != VEL_ACTIONTYPE_START)
         m_actions.insert(m_actions.end(), {VEL_ACTIONTYPE_PAUSE, VEL_ACTIONTYPE_START});
@@ -145,7 +132,7 @@ void CBackgroundProcess::InterProcessCommand(EINTERPROCESSACTION action, const c
         OsLogDebug("received request to set debug: %s", text);
         return g_poslog->SetDebugLevel(atoi(text));
     case VEL_IPCACTION_PAUSE: OsLogDebug("received request to pause/unload DLL"); return ActionAdd(VEL_ACTIONTYPE_PAUSE);
-    case VEL_IPCACTION_START: OsLogDebug("received request to re-start/load DLL"); return ActionAdd(VEL_ACTIONTYPE_START);
+    case VEL_IPCACTION_START: OsLogDebug("received request to re-start/load DLL"); return ActionAddReload();
     case VEL_IPCACTION_STOP: OsLogDebug("received request to stop and exit"); return ActionAdd(VEL_ACTIONTYPE_STOP);
     }
 }

@@ -3,7 +3,8 @@
 // folder and lets it watch the scanners, "pause" unloads it, "stop" ends the worker and with it the process.
 //
 // The lists that the library writes exist once, and it deletes them when it ends. So one worker at a time has its turn on
-// this computer, whoever's it is; the others wait, also one that an instance in the foreground has interrupted.
+// this computer, whoever's it is; the others wait, also one that an instance in the foreground has interrupted. That of
+// whoever sits at the desk goes first: another gives way once it is there and asks, never before.
 
 #include <atomic>
 #include <condition_variable>
@@ -50,7 +51,7 @@ public:
     int Start(EINTERFACELOADTYPE type, bool interrupts = false);
     bool Stop(int ms = -1);  // and waits for the worker; false when it takes longer
     bool IsBusy() const { return m_busy; }
-    void SetSessionActive(bool active);  // pauses for as long as the user is away; the watch on his sessions calls it
+    void SetAtDesk(bool atdesk);  // whether the user sits there; the watch on his sessions calls it
     void SetInstanceEvent(std::unique_ptr<VelInstance> instance);  // kept until the worker ends
 
     // While no worker runs. When the library says no, the login script is removed and the instances are stopped.
@@ -72,7 +73,8 @@ private:
 
     // ---- vel_cbackgroundprocess_turn.cpp ----
 
-    bool TakeTurn();
+    bool TakeTurn(int& unused);
+    void AskForTurn();
     bool AwaitTurn();  // false when another action comes first
     void LeaveTurn();
 
@@ -99,12 +101,12 @@ private:
     std::condition_variable m_wake;
     std::deque<EACTIONTYPE> m_actions;
     bool m_quit = false;  // a stop has come: it goes before what waits, and nothing takes it back
-    bool m_sessionactive = true;
+    bool m_atdesk = false;
+    COsFile m_turn;  // locked from before the library is loaded until it is unloaded
 
     std::atomic<bool> m_busy = false;
     EINTERFACELOADTYPE m_loadtype = VEL_LOADTYPE_GETSTATUS;
     bool m_interrupts = false;
-    COsFile m_turn;  // locked from before the library is loaded until it is unloaded
     std::unique_ptr<VelInstance> m_instance;
     CInterProcess m_messages;
 

@@ -20,6 +20,7 @@ void CConsoleMode::Run(EINTERFACELOADTYPE type)
 
     CDesktopMode::GoHome();
     CBackgroundProcess& worker = *CVelmond::GetBackgroundProcess();
+    worker.SetAtDesk(true);  // as his own service may be; the next change of the sessions tells
     worker.Start(type, /*interrupts=*/true);
     std::string line;
     do {

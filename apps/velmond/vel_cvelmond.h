@@ -47,7 +47,7 @@ public:
     static const char* ConvertAction(EACTION action);
     static CBackgroundProcess* GetBackgroundProcess();
     static const char* GetUsername();
-    // Before the worker starts: an instance whose user isn't at the desk begins with a pause.
+    // Before the worker starts: whoever sits at the desk goes first.
     static void LookAtSessionFirst();
 
 private:
@@ -67,8 +67,7 @@ private:
     bool StartService();
     bool Uninstall();
 
-    // ---- vel_cvelmond_session.cpp: the process ends with its user's last login session, and pauses without an active one
-    // ----
+    // ---- vel_cvelmond_session.cpp: the process ends with its user's last login session ----
 
     void StartSessionMonitor();
     static EOSSTS SessionMonitorLaunchpad(void* file);

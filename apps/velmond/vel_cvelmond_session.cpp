@@ -30,7 +30,7 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
     return false;
 }
 
-// The script's status. Without an answer the session counts as active.
+// The script's status. Without an answer he counts as at the desk.
 int SessionRunScript(const std::string& script, int ms)
 {
     const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\"; echo $?", script.c_str(), nullptr};
@@ -65,8 +65,8 @@ EOSSTS CVelmond::SessionMonitorLaunchpad(void* file)
 // sessions, as for a program without a login, runs until they change.
 void CVelmond::LookAtSession(bool starting)
 {
-    constexpr int kActive = 0;
-    constexpr int kInactive = 2;
+    constexpr int kAtDesk = 0;
+    constexpr int kElsewhere = 2;
     constexpr int kAnswerMs = 30000;
     constexpr int kFirstAnswerMs = 3000;  // he waits for his scanner
     if (starting && !COsFile::Exists(kSessionFolder))
@@ -75,8 +75,8 @@ void CVelmond::LookAtSession(bool starting)
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
     const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);
-    if (status == kActive || status == kInactive)
-        return m_worker.SetSessionActive(status == kActive);
+    if (status == kAtDesk || status == kElsewhere)
+        return m_worker.SetAtDesk(status == kAtDesk);
     if (starting)
         return;
     OsLogDebug("activesession says it terminated: %d", status);

@@ -208,6 +208,7 @@ bool VelmondSpawn(const std::string& program, int waitms)
 {
     OsLogDebug("StartVelmondDesktop: has work to do...");
     COsThread process;
+    process.SpawnSetEnv("ZOR_DISABLEDESKTOPCHECK", "1");  // somebody else may be logged in, too: then it waits for its turn
     const EOSSTS status =
         process.Spawn(OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, program.c_str(), program.c_str(), "-d", nullptr);
     if (status != OS_STS_SUCCESS) {

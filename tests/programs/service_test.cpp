@@ -241,7 +241,7 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
 {
     fs::create_directories("/run/systemd/sessions");
     Write("/tmp/c1", "Name=anna\nSeat=seat0\nState=active\n");
-    Write("/tmp/c2", "Name=bert\nSeat=\nState=active\nClass=user\n");
+    Write("/tmp/c2", "Name=bert\nSeat=seat0\nState=active\n");
     Write("/tmp/asked", "");
     Script("loginctl", R"([ $1 != list-sessions ] || exec printf 'SESSION UID USER\n c1 1000 anna\n c2 1001 bert\n'
                           for session; do :; done; cat /tmp/$session; echo asked >/tmp/asked)");
@@ -252,45 +252,27 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
         Write(run.path() / "activesession.sh", "#!/bin/sh\ntouch /tmp/planted\n", "nobody", 0755);
     }
 
-    Write("/tmp/asked", "");
+    // Also while somebody else works at this desk, or when he is logged in from afar.
+    for (const std::string state : {"Seat=seat0\nState=active", "Seat=seat0\nState=online", "Seat=\nState=active"}) {
+        Write("/tmp/c1", "Name=anna\n" + state + "\n");
+        Write("/tmp/asked", "");
+        Write("/run/systemd/sessions/c1", "");
+        ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
+        EXPECT_EQ(service->Wait(500), OsTestCommand::kStillRuns) << state;
+        EXPECT_TRUE(fs::exists(kOnline)) << state;
+    }
+    Write("/tmp/c1", "Name=anna\nSeat=\nState=closing\n");
     Write("/run/systemd/sessions/c1", "");
-    ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
-    EXPECT_EQ(service->Wait(200), OsTestCommand::kStillRuns);
-    const auto change = [](const std::string& session, const std::string& facts) {
-        Write("/tmp/" + session, facts);
-        Write("/run/systemd/sessions/" + session, "");
-    };
-    const auto watches = [](bool wanted) { return OsTestWaitUntil([=] { return fs::exists(kOnline) == wanted; }); };
-    // While somebody else works at this desk, the scanners are his. The login screen is nobody.
-    change("c1", "Name=anna\nSeat=seat0\nState=online\n");
-    ASSERT_TRUE(watches(false));
-    change("c1", "Name=anna\nSeat=\nState=active\n");
-    ASSERT_TRUE(watches(true));
-    change("c2", "Name=bert\nSeat=seat0\nState=active\nClass=user\n");
-    ASSERT_TRUE(watches(false));
-    change("c2", "Name=lightdm\nSeat=seat0\nState=active\nClass=greeter\n");
-    ASSERT_TRUE(watches(true));
-    change("c1", "Name=anna\nSeat=\nState=closing\n");
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_FALSE(fs::exists("/tmp/planted"));
 
-    // From the start on, too.
-    Write("/tmp/c1", "Name=anna\nSeat=\nState=active\n");
-    Write("/tmp/c2", "Name=bert\nSeat=seat0\nState=active\nClass=user\n");
-    fs::resize_file(kTasks, 0);
-    const Running afar = Start(kUser, {kService, "-d"});
-    EXPECT_TRUE(WaitForLog("the user's session is no longer active"));
-    EXPECT_EQ(afar->Wait(500), OsTestCommand::kStillRuns);
-    EXPECT_EQ(Commands("service"), "");
-    change("c2", "Name=bert\nSeat=seat0\nState=closing\nClass=user\n");
-    EXPECT_TRUE(watches(true));
-
     // The login manager doesn't answer.
+    const Running unknown = StartService();
     Script("loginctl", "echo silent >/tmp/asked; exit 1");
     Write("/run/systemd/sessions/c1", "");
     ASSERT_TRUE(WaitForText("/tmp/asked", "silent"));
-    EXPECT_EQ(afar->Wait(500), OsTestCommand::kStillRuns);
-    EXPECT_EQ(afar->Stop(SIGTERM), 0);
+    EXPECT_EQ(unknown->Wait(500), OsTestCommand::kStillRuns);
+    EXPECT_EQ(unknown->Stop(SIGTERM), 0);
 }
 
 TEST_F(Service, FollowsOnlyFreshMessagesForItsUser)

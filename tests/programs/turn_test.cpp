@@ -6,10 +6,10 @@ namespace {
 
 class Turn : public Panel {
 protected:
-    static bool Scans(const std::string& user, const std::string& variable = "TERM=xterm")
+    static bool Scans(const std::string& user)
     {
         std::string output;
-        const int status = Run(user, {variable, kScanPages, kDriver, "--out", "/tmp/scans-" + user}, &output);
+        const int status = Run(user, {kScanPages, kDriver, "--out", "/tmp/scans-" + user}, &output);
         EXPECT_EQ(status, 0) << output;
         return status == 0;
     }
@@ -41,7 +41,6 @@ TEST_F(Turn, IsTheConsolesWhileTheUsersServicePauses)
 
 TEST_F(Turn, IsTheSecondUsersWhenTheFirstOnesServiceHasEnded)
 {
-    const std::string unchecked = "ZOR_DISABLEDESKTOPCHECK=1";
     BindButtons({{1, m_note, {}, "To my desk"}}, kRoot);
     StartScanner({"--net", kAddress});
     const Running annas = StartService();
@@ -51,17 +50,47 @@ TEST_F(Turn, IsTheSecondUsersWhenTheFirstOnesServiceHasEnded)
     EXPECT_TRUE(watcher->WaitFor("connected\n"));
 
     Login("bert");
-    EXPECT_TRUE(Scans("bert"));
-    const Running berts = Start("bert", {unchecked, kService, "-d"});
+    EXPECT_TRUE(Scans("bert")) << "which brings him an instance";
     EXPECT_TRUE(WaitForLog("another velmond watches the scanners"));
-    EXPECT_TRUE(Scans("bert", unchecked) && Scans("bert") && Scans(kUser) && PressStartsOnce());
+    EXPECT_TRUE(Scans("bert") && Scans(kUser) && PressStartsOnce());
 
     ASSERT_TRUE(PollsAfter([&] { EXPECT_EQ(annas->Stop(SIGTERM), 0); }, "http://" + kAddress));
     EXPECT_TRUE(Scans(kUser) && Scans("bert") && PressStartsOnce());
     EXPECT_TRUE(watcher->WaitFor("button 1\n") && watcher->WaitFor("button 1\n")) << watcher->Output();
     EXPECT_EQ(Read(kRan), "anna " + kHome + " \nbert /home/bert \n");
-    EXPECT_EQ(berts->Stop(SIGTERM), 0);
-    EXPECT_FALSE(std::filesystem::exists(kOnline));
+}
+
+// But nobody gives way to somebody there who has no instance.
+TEST_F(Turn, IsThatOfWhoeverSitsAtTheDesk)
+{
+    AddUser("bert");
+    std::filesystem::create_directories("/run/systemd/sessions");
+    Script("loginctl", R"([ $1 != list-sessions ] || exec printf '1 0 anna\n2 0 bert\n'
+                          for session; do :; done
+                          [ $session = 1 ] && name=anna || name=bert
+                          [ $name = $(cat /tmp/desk) ] && seat=seat0 || seat=
+                          printf "Name=$name\nState=active\nSeat=$seat\n")");
+    setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
+    const auto sits = [](const std::string& user) {
+        Write("/tmp/desk", user);
+        Write("/run/systemd/sessions/1", "");
+    };
+    const std::string server = "http://" + kAddress;
+    BindButtons({{1, m_note, {}, "To my desk"}}, kRoot);
+    StartScanner({"--net", kAddress});
+    sits("bert");
+    const Running annas = StartService();
+    ASSERT_NO_FATAL_FAILURE(Pair());
+    ASSERT_TRUE(PollsAfter([] {}, server));
+    Login("bert");
+    EXPECT_TRUE(Scans(kUser) && PressStartsOnce());
+
+    // His first application brings his instance.
+    ASSERT_TRUE(PollsAfter([] { EXPECT_TRUE(Scans("bert")); }, server));
+    EXPECT_TRUE(Scans(kUser) && PressStartsOnce());
+    ASSERT_TRUE(PollsAfter([&] { sits(kUser); }, server));
+    EXPECT_TRUE(Scans("bert") && PressStartsOnce());
+    EXPECT_EQ(Read(kRan), "anna " + kHome + " \nbert /home/bert \nanna " + kHome + " \n");
 }
 
 }  // namespace
