@@ -201,6 +201,13 @@ void InstallerShareFolders()
     }
 }
 
+// Opens the scanners on USB to those who scan, also without the service. It was written when the model was installed.
+std::string InstallerDeviceRule()
+{
+    return "/etc/udev/rules.d/60-" + InstallerFolderOf(OS_PATH_READABLE_FILE_VELMONDEXE).parent_path().filename().string() +
+           "-scanner.rules";
+}
+
 }  // namespace
 
 std::string CProjectInstaller::GetScannerServiceName()
@@ -234,6 +241,7 @@ bool CProjectInstaller::Uninstall(bool deletefiles)
 bool CProjectInstaller::UninstallWithin()
 {
     OsLogDebug("Enter method: CProjectInstaller::UninstallWithin()");
+    unlink(InstallerDeviceRule().c_str());  // no model is left that needs it
     return InstallerExit(DesktopStopLinux(/*removescript=*/true, kInstallerStopSeconds));
 }
 
@@ -255,13 +263,6 @@ bool CProjectInstaller::RemoveFiles()
     const fs::path installed = InstallerFolderOf(OS_PATH_READABLE_FILE_VELMONDEXE);
     COsFile::Delete(installed.c_str(), OS_FILETYPE_FOLDER, /*recursive=*/true);
     return !COsFile::Exists(installed.c_str());
-}
-
-// Opens the scanners on USB to those who scan. It was written when the model was installed.
-static std::string InstallerDeviceRule()
-{
-    return "/etc/udev/rules.d/60-" + InstallerFolderOf(OS_PATH_READABLE_FILE_VELMONDEXE).parent_path().filename().string() +
-           "-scanner.rules";
 }
 
 // ---- The login script, and the desktops' entry: the display managers of most desktops run no login shell ----
@@ -322,7 +323,7 @@ bool CProjectInstaller::DesktopAddLinux()
 bool CProjectInstaller::DesktopRemoveLinux()
 {
     bool removed = true;
-    for (const std::string& path : {DesktopScriptLinux(), DesktopEntryLinux(), InstallerDeviceRule()}) {
+    for (const std::string& path : {DesktopScriptLinux(), DesktopEntryLinux()}) {
         if (unlink(path.c_str()) == 0) {
             OsLogDebug("desktop script was removed");
         } else if (errno == ENOENT) {

@@ -231,13 +231,15 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
 
     EXPECT_EQ(Setup("-uf"), 0);
     EXPECT_EQ(service->Wait(), 0);
-    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(DesktopEntry()) || fs::exists(kFolder) || fs::exists(rule));
+    EXPECT_FALSE(fs::exists(LoginScript()) || fs::exists(DesktopEntry()) || fs::exists(kFolder));
+    EXPECT_TRUE(fs::exists(rule)) << "the model scans without the service, too";
 
     fs::remove_all("/opt/pilvo/zor_pilvo");
     ASSERT_EQ(Setup("-oi"), 0);
     EXPECT_EQ(Setup("-u -nd"), 0);
     EXPECT_TRUE(LoginScript().empty() && fs::exists(kService));
     EXPECT_EQ(Run(kRoot, {kService, "-u"}), 0);
+    EXPECT_FALSE(fs::exists(rule));
     EXPECT_FALSE(fs::exists(kFolder));
 }
 
