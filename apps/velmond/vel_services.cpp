@@ -2,19 +2,23 @@
 
 #include "apps/velmond/vel_services.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <sstream>
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costhread.h"
+#include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
 
@@ -24,10 +28,10 @@ constexpr char kServiceHandedOver[] = "ZOR_FORMERSERVICE";  // and the user's nu
 constexpr char kServiceSeparator = '\x1f';
 constexpr char kServiceLog[] = "ZOR_OSSERVICESARGUMENTS";  // that of the application that had started it
 
-// What /proc/PID/NAME holds: texts that each end with a zero byte.
-std::vector<std::string> ServiceTexts(pid_t process, const char* name)
+// What /proc/PROCESS/NAME holds: texts that each end with a zero byte.
+std::vector<std::string> ServiceTexts(const std::string& process, const char* name)
 {
-    std::ifstream file("/proc/" + std::to_string(process) + "/" + name, std::ios::binary);
+    std::ifstream file("/proc/" + process + "/" + name, std::ios::binary);
     std::vector<std::string> texts;
     for (std::string text; std::getline(file, text, '\0');)
         texts.push_back(text);
@@ -53,20 +57,21 @@ bool ServiceIsOfThisSystem(pid_t process)
            (its.st_dev == ours.st_dev && its.st_ino == ours.st_ino);
 }
 
-// The folder of a process may be root's while the process isn't.
-uid_t ServiceUser(pid_t process)
+// The folder of a process may be root's while the process isn't. The first line holds a name that the process has chosen.
+// Nothing when it has ended.
+std::optional<uid_t> ServiceUser(const std::string& process)
 {
-    std::ifstream status("/proc/" + std::to_string(process) + "/status");
-    uid_t user = 0;
-    for (std::string word; status >> word;)
-        if (word == "Uid:" && status >> user)
-            break;
-    return user;
+    constexpr std::string_view kUser = "Uid:";
+    std::ifstream status("/proc/" + process + "/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(kUser))
+            return static_cast<uid_t>(strtoul(line.c_str() + kUser.size(), nullptr, 10));
+    return std::nullopt;
 }
 
-std::string ServiceGroup(pid_t process)
+std::string ServiceGroup(const std::string& process)
 {
-    std::ifstream groups("/proc/" + std::to_string(process) + "/cgroup");
+    std::ifstream groups("/proc/" + process + "/cgroup");
     for (std::string group; std::getline(groups, group);)
         if (group.starts_with("0::"))
             return "/sys/fs/cgroup" + group.substr(3) + "/cgroup.procs";
@@ -89,23 +94,30 @@ std::vector<pid_t> VelFindServices()
     if (status != OS_STS_SUCCESS && status != OS_STS_ENDOFLIST)
         OsLogError("unable to get process list: %d", status);
     std::vector<pid_t> services;
-    for (const unsigned long process : found)
-        if (const auto pid = static_cast<pid_t>(process);
-            pid && VelIsService(ServiceTexts(pid, "cmdline")) && ServiceIsOurs(pid) && ServiceIsOfThisSystem(pid))
+    for (const unsigned long process : found) {
+        const auto pid = static_cast<pid_t>(process);
+        if (pid && VelIsService(ServiceTexts(std::to_string(pid), "cmdline")) && ServiceIsOurs(pid) &&
+            ServiceIsOfThisSystem(pid))
             services.push_back(pid);
+    }
     return services;
 }
 
 std::vector<std::string> VelVariablesOf(pid_t process)
 {
-    return ServiceTexts(process, "environ");
+    return ServiceTexts(std::to_string(process), "environ");
 }
 
 void VelFormerServices::Note()
 {
-    for (const pid_t process : VelFindServices())
-        if (const uid_t user = ServiceUser(process); geteuid() == 0 || geteuid() == user)  // whom we can start it for
-            m_former.try_emplace(user, Former{VelVariablesOf(process), ServiceGroup(process)});
+    for (const pid_t pid : VelFindServices()) {
+        // A folder that is held open never becomes that of a stranger's process which gets the same number.
+        const OsDescriptor folder(open(("/proc/" + std::to_string(pid)).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        const std::string process = "self/fd/" + std::to_string(folder.Get());
+        const std::optional<uid_t> user = ServiceUser(process);
+        if (user && (geteuid() == 0 || geteuid() == *user))  // whom we can start it for
+            m_former.try_emplace(*user, Former{ServiceTexts(process, "environ"), ServiceGroup(process)});
+    }
 }
 
 bool VelFormerServices::Restore()

@@ -167,8 +167,9 @@ TEST_F(Installer, GivesEachUserHisServiceBack)
     ASSERT_EQ(Setup("-oi"), 0);
     AddUser("bert");
     const std::string unchecked = "ZOR_DISABLEDESKTOPCHECK=1";
-    const Running former =
-        Start("bert", {unchecked, "DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", kService, "-d"});
+    fs::create_symlink(kService, "/tmp/Uid: 0");  // what a process is called tells nothing about whose it is
+    const Running former = Start("bert", {unchecked, "DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", "bash",
+                                          "-c", "exec -a " + kService + " '/tmp/Uid: 0' -d"});
     ASSERT_TRUE(ComesOnline());
     // What only bears its name gets nothing, least of all root's rights.
     const Running impostor = Start("nobody", {"bash", "-c", "exec -a " + kService + " python3 - -d"});
@@ -238,8 +239,8 @@ TEST_F(Installer, UninstallsWhenNoModelIsLeftOrByForce)
     ASSERT_EQ(Setup("-oi"), 0);
     EXPECT_EQ(Setup("-u -nd"), 0);
     EXPECT_TRUE(LoginScript().empty() && fs::exists(kService));
-    EXPECT_EQ(Run(kRoot, {kService, "-u"}), 0);
     EXPECT_FALSE(fs::exists(rule));
+    EXPECT_EQ(Run(kRoot, {kService, "-u"}), 0);
     EXPECT_FALSE(fs::exists(kFolder));
 }
 
