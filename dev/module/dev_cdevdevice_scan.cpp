@@ -127,8 +127,8 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE firmware, bool force, bool ignorerepl
 // more than the disk.
 void CDevDevice::UnpackScannerTrace()
 {
+    static constexpr uint64_t kMostBytes = 256 << 20;
     constexpr OsFilePackageCallback kStopAtLimit = [](OsFilePackageProgress* progress) {
-        constexpr uint64_t kMostBytes = 256 << 20;
         return progress->u64BytesDone > kMostBytes ? OS_STS_CANCEL : OS_STS_SUCCESS;
     };
     char path[512] = "";
@@ -156,6 +156,8 @@ void CDevDevice::UnpackScannerTrace()
     if (zip->Decompress(same.c_str(), COsZip::GetPassword("trace"), folder, kStopAtLimit, &progress,
                         /*moveup=*/false) == OS_STS_SUCCESS)
         COsFile::Delete(archive.c_str(), OS_FILETYPE_FILE);
+    else if (progress.u64BytesDone > kMostBytes)
+        COsFile::Move(archive.c_str(), (archive + ".large").c_str());  // else the next scan would take as long to end
     OsDelete(zip);
 }
 
