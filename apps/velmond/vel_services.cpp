@@ -38,14 +38,26 @@ std::vector<std::string> ServiceTexts(const std::string& process, const char* na
     return texts;
 }
 
-// Anybody can give another program our name. Only root sees which one a stranger's process runs: for others it counts.
-bool ServiceIsOurs(pid_t process)
+// The program that it runs; empty where only root would see it, and when it has ended.
+std::string ServiceProgram(const std::string& process)
 {
     std::error_code error;
-    const std::filesystem::path running = std::filesystem::read_symlink("/proc/" + std::to_string(process) + "/exe", error);
-    const std::filesystem::path program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
-    // A program that was replaced has a word behind its path.
-    return error || running.string().starts_with(std::filesystem::weakly_canonical(program, error).string());
+    return std::filesystem::read_symlink("/proc/" + process + "/exe", error).string();
+}
+
+// A program that was replaced has a word behind its path.
+bool ServiceIsInstalledAs(const std::string& program)
+{
+    std::error_code error;
+    return program.starts_with(
+        std::filesystem::weakly_canonical(OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE), error).string());
+}
+
+// Anybody can give another program our name. Whose program can't be seen counts.
+bool ServiceIsOurs(pid_t process)
+{
+    const std::string program = ServiceProgram(std::to_string(process));
+    return program.empty() || ServiceIsInstalledAs(program);
 }
 
 // Those of a container, and of the computer on which we are installed into a system's image, have another "/". Only root
@@ -111,12 +123,15 @@ std::vector<std::string> VelVariablesOf(pid_t process)
 void VelFormerServices::Note()
 {
     for (const pid_t pid : VelFindServices()) {
-        // A folder that is held open never becomes that of a stranger's process which gets the same number.
+        // A folder that is held open never becomes that of a stranger's process which gets the same number. But its process
+        // may start a program that the system lets become somebody else, with the same variables: the program comes last.
         const OsDescriptor folder(open(("/proc/" + std::to_string(pid)).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
         const std::string process = "self/fd/" + std::to_string(folder.Get());
         const std::optional<uid_t> user = ServiceUser(process);
-        if (user && (geteuid() == 0 || geteuid() == *user))  // whom we can start it for
-            m_former.try_emplace(*user, Former{ServiceTexts(process, "environ"), ServiceGroup(process)});
+        Former former = {ServiceTexts(process, "environ"), ServiceGroup(process)};
+        if (user && (geteuid() == 0 || geteuid() == *user) &&  // whom we can start it for
+            ServiceIsInstalledAs(ServiceProgram(process)))
+            m_former.try_emplace(*user, std::move(former));
     }
 }
 
