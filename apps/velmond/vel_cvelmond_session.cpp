@@ -30,14 +30,16 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
     return false;
 }
 
-// The script's status. Without an answer he counts as at the desk.
+// What activesession.sh ends with.
+enum : int { kSessionAtDesk, kSessionClosed, kSessionElsewhere, kSessionUnknown };
+
 int SessionRunScript(const std::string& script, int ms)
 {
     const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\"; echo $?", script.c_str(), nullptr};
     char status[16];
     const ssize_t length =
         OsCfgReadProgram(shell, status, sizeof status, /*errors=*/false, ms, CDesktopMode::SignalDescriptor());
-    return length > 0 ? atoi(status) : 0;
+    return length > 0 ? atoi(status) : kSessionUnknown;
 }
 
 }  // namespace
@@ -65,8 +67,6 @@ EOSSTS CVelmond::SessionMonitorLaunchpad(void* file)
 // sessions, as for a program without a login, runs until they change.
 void CVelmond::LookAtSession(bool starting)
 {
-    constexpr int kAtDesk = 0;
-    constexpr int kElsewhere = 2;
     constexpr int kAnswerMs = 30000;
     constexpr int kFirstAnswerMs = 3000;  // he waits for his scanner
     if (starting && !COsFile::Exists(kSessionFolder))
@@ -75,8 +75,10 @@ void CVelmond::LookAtSession(bool starting)
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
     const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);
-    if (status == kAtDesk || status == kElsewhere)
-        return m_worker.SetAtDesk(status == kAtDesk);
+    if (status == kSessionAtDesk || status == kSessionElsewhere)
+        return m_worker.SetAtDesk(status == kSessionAtDesk);
+    if (status == kSessionUnknown)
+        return starting ? m_worker.SetAtDesk(true) : void();  // later he is where he was
     if (starting)
         return;
     OsLogDebug("activesession says it terminated: %d", status);

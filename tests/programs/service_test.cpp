@@ -266,12 +266,15 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_FALSE(fs::exists("/tmp/planted"));
 
-    // The login manager doesn't answer.
+    // The login manager doesn't answer, or no longer after the first question.
     const Running unknown = StartService();
-    Script("loginctl", "echo silent >/tmp/asked; exit 1");
-    Write("/run/systemd/sessions/c1", "");
-    ASSERT_TRUE(WaitForText("/tmp/asked", "silent"));
-    EXPECT_EQ(unknown->Wait(500), OsTestCommand::kStillRuns);
+    for (const auto& [answers, asked] : {std::pair("0", "silent\n"), {"1", "silent\nsilent\nsilent\n"}}) {
+        Write("/tmp/asked", "");
+        Script("loginctl", "echo silent >>/tmp/asked; [ $(wc -l </tmp/asked) -le " + std::string(answers) + " ] && echo c1");
+        Write("/run/systemd/sessions/c1", "");
+        ASSERT_TRUE(WaitForText("/tmp/asked", asked));
+        EXPECT_EQ(unknown->Wait(500), OsTestCommand::kStillRuns) << answers;
+    }
     EXPECT_EQ(unknown->Stop(SIGTERM), 0);
 }
 
