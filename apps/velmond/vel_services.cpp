@@ -99,10 +99,14 @@ bool VelIsService(const std::vector<std::string>& arguments)
 
 std::vector<pid_t> VelFindServices()
 {
-    constexpr int kMost = 256;
-    unsigned long found[kMost];
-    const EOSSTS status = COsThread::FindProcessByName(OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE).c_str(), false, found,
-                                                       kMost, nullptr, /*a_blIgnoreSelf=*/true, OS_STS_ENDOFLIST);
+    // A terminal server has one for each of its users, and anybody can give any number of processes our name.
+    std::vector<unsigned long> found(256);
+    EOSSTS status;
+    while ((status = COsThread::FindProcessByName(OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE).c_str(), false, found.data(),
+                                                  static_cast<int>(found.size()), nullptr, /*a_blIgnoreSelf=*/true,
+                                                  OS_STS_ENDOFLIST)) == OS_STS_SUCCESS &&
+           found.back())
+        found.resize(2 * found.size());
     if (status != OS_STS_SUCCESS && status != OS_STS_ENDOFLIST)
         OsLogError("unable to get process list: %d", status);
     std::vector<pid_t> services;
