@@ -20,9 +20,8 @@ std::string AskChild(const char* parentname, const std::string& environment)
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
     const std::string output = "/tmp/zoruser" + std::to_string(getpid());
-    const std::string command =
-        "env -u ZOR_USERNAME " + environment + " ZOR_TESTANSWER=" + output + " '" + self +
-        "' --gtest_also_run_disabled_tests --gtest_filter=User.DISABLED_Answer >/dev/null 2>&1; true";
+    const std::string command = "env -u ZOR_USERNAME " + environment + " ZOR_TESTANSWER=" + output + " '" + self +
+                                "' --gtest_filter=User.IsFoundBehindRoot >/dev/null 2>&1; true";
     const pid_t child = fork();
     if (child == 0) {
         execl("/bin/sh", parentname, "-c", command.c_str(), nullptr);
@@ -39,19 +38,22 @@ std::string AskChild(const char* parentname, const std::string& environment)
     return text;
 }
 
-TEST(User, DISABLED_Answer)
+void Answer(const char* output)
 {
     char desktop[512];
     char home[512];
     COsCfg::GetSpecialFolder(desktop, sizeof desktop, OS_SPECIALFOLDER_CURRENTUSER_DESKTOP);
     COsCfg::GetSpecialFolder(home, sizeof home, OS_SPECIALFOLDER_CURRENTUSER_PROFILE);
-    FILE* const file = fopen(getenv("ZOR_TESTANSWER"), "w");
+    FILE* const file = fopen(output, "w");
     fprintf(file, "%s|%s|%s", COsCfg::GetUsername(), desktop, home);
     fclose(file);
 }
 
 TEST(User, IsFoundBehindRoot)
 {
+    if (const char* const output = getenv("ZOR_TESTANSWER"))
+        return Answer(output);  // this is the child
+
     const OsTestNetwork apart;
     OsTestNetwork::Overlay("/etc");
     OsTestNetwork::Overlay("/home");
