@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 
@@ -58,6 +59,15 @@ TEST_F(Users, EachScansRightAfterTheInstallation)
     std::filesystem::remove_all(m_installation.Var());
     EXPECT_FALSE(Scan("nobody", "/"));
     EXPECT_TRUE(last.Holds("can't be made...<" + m_installation.Var() + ">"));
+}
+
+TEST_F(Users, KeepTheirConstantsWhenTheSuiteIsUpgraded)
+{
+    const std::string constants = m_installation.Opt("/common/const.ini");
+    std::ofstream(constants, std::ios::app) << "TlsSecurityLevel=2\n";
+    const std::string before = OsTestInstallation::Read(constants);
+    SetUp();
+    EXPECT_EQ(OsTestInstallation::Read(constants), before);
 }
 
 TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
