@@ -188,7 +188,7 @@ void COsUsbImpl::Destructor(bool releasewatch)
     OsUsbExclusive exclusive(m_turns, /*wait=*/true);
     EndOperations(exclusive);
     if (releasewatch)
-        StopPnpListWatch();
+        StopFollowing();
     m_pod->m_vblIsClosing = true;
     ReleaseWire();
     OsDelete(m_pod->m_posusbprobe);

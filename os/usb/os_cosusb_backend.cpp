@@ -13,16 +13,16 @@ EOSSTS COsUsbImpl::CreateUsbBackEnd()
 {
     DeleteUsbBackEnd();
     OsUsbPod& pod = *m_pod;
-    const auto follow = [this](const OsUsbPlugEvent& event) { return FollowPlugEvent(event); };
+    const auto wake = [this] { WakeFollower(); };
     if (CLibusb::UseLibusb()) {
         if ((pod.m_poslibusb = OsNew<CLibusb>()))
-            pod.m_posusblink = OsNew<OsUsbLink>(*pod.m_poslibusb, follow);
+            pod.m_posusblink = OsNew<OsUsbLink>(*pod.m_poslibusb, wake);
         if (!pod.m_posusblink)
             OsLogError("CLibusb failed...");
     } else {
         if ((pod.m_posopenusb = OsNew<COpenUsb>())) {
             pod.m_posopenusb->OpenusbSetDebug(OsLogIsDebug() ? kOpenusbDebugLevel : 0, 0, OsUsbDebugCallback);
-            pod.m_posusblink = OsNew<OsUsbLink>(*pod.m_posopenusb, follow);
+            pod.m_posusblink = OsNew<OsUsbLink>(*pod.m_posopenusb, wake);
         }
         if (!pod.m_posusblink)
             OsLogError("COpenUsb failed...");
@@ -136,7 +136,7 @@ void COsUsbImpl::EndUsbTransfers()
     if (!link)
         return;
     link->transfers.End(OS_STS_CANCEL, [link] { link->port->Unwatch(); });
-    link->plugevents.Stop();
+    link->plugevents.Clear();
 }
 
 void COsUsbImpl::CloseUsbDevice()

@@ -37,16 +37,15 @@ EOSSTS COsUsbImpl::Close(bool disconnectonly, const char* caller, int line)
         return OS_STS_BUSY;
     }
     if (disconnectonly) {
-        m_blLost = false;
         if (const OsUsbOperation running(m_turns); running && HasSomethingOpen())
-            DropConnection();
+            DropConnection(OsUsbPresence::kDropped);
     } else if (OsUsbExclusive exclusive(m_turns, /*wait=*/m_interruptthread != std::this_thread::get_id()); !exclusive) {
         // The move waits for the end of this very thread, and then goes no further.
         OsLogDebug("usb>>> closing osusb (left to the reopen)...");
         m_blCloseLeftToReopen = true;
     } else {
         EndOperations(exclusive);
-        StopPnpListWatch();
+        StopFollowing();
         if (HasSomethingOpen())
             CloseFully();
     }
@@ -64,14 +63,13 @@ bool COsUsbImpl::HasSomethingOpen()
 }
 
 // The transport stays open, with its description and its threads. Other operations may be running.
-void COsUsbImpl::DropConnection()
+void COsUsbImpl::DropConnection(OsUsbPresence presence)
 {
     const bool unlock = !m_pod->m_blInterruptRequest && !IsConnected();
     OsLogDebug("usb>>> disconnect path...");
     // First, so that the transfers which end here find the scanner gone.
     m_blDeviceIsReady = false;
-    SetConnection(OS_USBCONNECTION_DISCONNECTED);
-    m_pod->m_eosusbconnection = OS_USBCONNECTION_DISCONNECTED;
+    NoteAway(presence);
     FreeSockets();
     CancelUsbTransfers(/*disconnected=*/true);
     if (unlock) {
@@ -106,8 +104,7 @@ void COsUsbImpl::CloseFully()
     ReleaseWire();
 
     m_blDeviceIsReady = false;
-    pod.m_eosusbconnection = OS_USBCONNECTION_DISCONNECTED;
-    SetConnection(OS_USBCONNECTION_CLOSED);
+    NoteAway(OsUsbPresence::kClosed);
     if (!pod.m_oOsUsbOpen.u8EventChannel)
         pod.m_oOsUsbOpen = {};
     // The next open may be of another scanner.

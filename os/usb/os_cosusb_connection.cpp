@@ -18,6 +18,55 @@ EOSSTS ConnectionCallbackFailed(EOSSTS status)
 
 }  // namespace
 
+// ---- Where the scanner is. Its module reads the connection in the entry ----
+
+OsUsbPresence COsUsbImpl::Presence()
+{
+    const std::lock_guard lock(m_mutexEntry);
+    return m_presence;
+}
+
+bool COsUsbImpl::IsConnected()
+{
+    const OsUsbPresence presence = Presence();
+    return presence == OsUsbPresence::kThere || presence == OsUsbPresence::kBack;
+}
+
+void COsUsbImpl::NoteThere()
+{
+    {
+        const std::lock_guard lock(m_mutexEntry);
+        if (m_presence == OsUsbPresence::kClosed)
+            m_presence = OsUsbPresence::kThere;
+        else if (m_presence != OsUsbPresence::kThere)
+            m_presence = OsUsbPresence::kBack;
+        m_osusbinfo.eosusbconnection = OS_USBCONNECTION_CONNECTED;
+    }
+    WakeFollower();
+}
+
+void COsUsbImpl::NoteAway(OsUsbPresence presence)
+{
+    {
+        const std::lock_guard lock(m_mutexEntry);
+        m_presence = presence;
+        m_osusbinfo.eosusbconnection =
+            presence == OsUsbPresence::kClosed ? OS_USBCONNECTION_CLOSED : OS_USBCONNECTION_DISCONNECTED;
+    }
+    WakeFollower();
+}
+
+bool COsUsbImpl::TakeReturn()
+{
+    const std::lock_guard lock(m_mutexEntry);
+    if (m_presence != OsUsbPresence::kBack)
+        return false;
+    m_presence = OsUsbPresence::kThere;
+    return true;
+}
+
+// ---- Its changes ----
+
 EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bool lockpipe, const OsUsbFailedPipe* failed)
 {
     OsLogDebug("OsUsbSetConnection: %d %d %d", state, iofailure, lockpipe);
@@ -30,68 +79,56 @@ EOSSTS COsUsbImpl::OsUsbSetConnection(EOSUSBCONNECTION state, bool iofailure, bo
         OsLogError("OsUsbSetConnection: m_vblIsClosing is true, so skip connection changes...");
         return OS_STS_SUCCESS;
     }
-    if (m_pod->m_blDisableOsUsbSetConnection) {
-        OsLogDebug("OsUsbSetConnection: m_blDisableOsUsbSetConnection is true, so skip connection changes...");
-        return OS_STS_SUCCESS;
-    }
     if (state != OS_USBCONNECTION_CONNECTED && state != OS_USBCONNECTION_DISCONNECTED) {
         OsLogError("OsUsbSetConnection: unrecognized a_eosusbconnection...%d", state);
         return OS_STS_FAIL;
     }
     // From within a change or a lock exchange: that one fails, and clears up.
     if (m_vpvLockConnection.IsMine() || m_vpvLockDevice.IsMine()) {
-        if (state == OS_USBCONNECTION_DISCONNECTED) {
-            SetConnection(state);
-            SeekScanner();
-        }
+        if (state == OS_USBCONNECTION_DISCONNECTED)
+            NoteAway(OsUsbPresence::kGone);
         return OS_STS_SUCCESS;
     }
     const OsUsbHold held(m_vpvLockConnection);
     if (!held || (failed && m_pod->m_sockets.Get(failed->pipe) != failed->socket))
         return OS_STS_SUCCESS;
-    return state == OS_USBCONNECTION_CONNECTED ? Reconnect(iofailure) : Disconnect(iofailure, lockpipe);
+    return state == OS_USBCONNECTION_CONNECTED ? Reconnect() : Disconnect(iofailure, lockpipe);
 }
 
 // Under m_vpvLockConnection.
-EOSSTS COsUsbImpl::Reconnect(bool iofailure, bool inturn)
+EOSSTS COsUsbImpl::Reconnect(bool inturn)
 {
-    if (IsConnected() && !m_blToldGone)
+    if (Presence() == OsUsbPresence::kThere)
         return TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
     const OsUsbHold held(m_vpvLockDevice);
     if (!held)
         return OS_STS_OFFLINE;
-    OsUsbPod& pod = *m_pod;
     const bool opens = !IsConnected();  // else a lock of the owner's was quicker
-    if (opens && !pod.m_blFirstConnect)
+    if (opens && Presence() != OsUsbPresence::kClosed)
         OsLogError("!!! Device has been added...");
-    if (const EOSSTS opened = opens ? OpenAgain(iofailure, inturn) : OS_STS_SUCCESS; opened != OS_STS_SUCCESS) {
+    if (const EOSSTS opened = opens ? OpenAgain(inturn) : OS_STS_SUCCESS; opened != OS_STS_SUCCESS) {
         DeviceUnlock(/*force=*/true);
-        SetConnection(OS_USBCONNECTION_DISCONNECTED);
-        SeekScanner();
+        NoteAway(OsUsbPresence::kGone);
         return opened;
     }
-    m_blLost = false;
 
-    const bool news = m_blToldGone.exchange(false) || opens;
-    const bool tell = !std::exchange(pod.m_blFirstConnect, false) && news && !m_blSessionEnd && OwnerListens();
+    const bool tell = TakeReturn() && !m_blSessionEnd && OwnerListens();
     const EOSSTS told = tell ? TellOwner(OS_USBCONNECTIONCHANGE_BACK) : OS_STS_SUCCESS;
     if (told != OS_STS_SUCCESS) {
         ConnectionCallbackFailed(told);
-        Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
-        SetConnection(OS_USBCONNECTION_DISCONNECTED);
+        DropConnection(OsUsbPresence::kDropped);
     }
     // The open took a reference.
-    if (opens && !pod.m_oOsUsbOpen.u8NoDeviceLock && !m_blDisconnectWontUnlock)
+    if (opens && !m_pod->m_oOsUsbOpen.u8NoDeviceLock && !m_blDisconnectWontUnlock)
         DeviceUnlock(/*force=*/told != OS_STS_SUCCESS);
     return told;
 }
 
-EOSSTS COsUsbImpl::OpenAgain(bool iofailure, bool inturn)
+EOSSTS COsUsbImpl::OpenAgain(bool inturn)
 {
     if (OsUsbIsNetwork(Wire())) {
         FreeSockets();  // a loss that was only marked has left them
-        SetConnection(OS_USBCONNECTION_CONNECTED);
-        return OpenSocketAndDeviceLock(nullptr, /*lockports=*/!iofailure);
+        return OpenSocketAndDeviceLock(nullptr, /*lockports=*/true);
     }
     if (!OsUsbIsBus(Wire())) {
         OsLogError("OsUsbSetConnection: unrecognized eosusbwire...%d", Wire());
@@ -132,15 +169,13 @@ bool COsUsbImpl::AwaitOtherProgram(OsUsbLockFile& share)
 // Under m_vpvLockConnection. The transfers end first: who holds the device lock may be waiting for one.
 EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
 {
-    if (!iofailure && Connection() == OS_USBCONNECTION_DISCONNECTED)
+    if (!iofailure && !IsConnected())
         return OS_STS_SUCCESS;
     if (!iofailure)
         OsLogError("!!! Device has been removed...");
     const bool interrupts = m_pod->m_blInterruptRequest || m_pod->m_blInterruptLost;
-    Close(/*disconnectonly=*/true, "OsUsbSetConnection", __LINE__);
-    SeekScanner();
-    if (iofailure && m_pod->m_lTaskId == 0)
-        m_pod->m_blFirstConnect = true;
+    // Before its first lock it hasn't been there for the owner: he won't hear that it is back.
+    DropConnection(iofailure && m_pod->m_lTaskId == 0 ? OsUsbPresence::kClosed : OsUsbPresence::kGone);
     if (!(iofailure && lockpipe))
         EndLostLock(/*owed=*/interrupts);
     if (iofailure || m_blSessionEnd || !OwnerListens())
@@ -151,18 +186,6 @@ EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
     return told == OS_STS_SUCCESS ? told : ConnectionCallbackFailed(told);
 }
 
-// Whoever has connected anew while this waited keeps his lock.
-void COsUsbImpl::EndLostLock(bool owed)
-{
-    const OsUsbHold held(m_vpvLockDevice);
-    if (!held || IsConnected())
-        return;
-    const int references = m_lDeviceLockRef;
-    DeviceUnlock(/*force=*/true);
-    if (owed)
-        m_lLocksOwed += references;
-}
-
 bool COsUsbImpl::OwnerListens() const
 {
     return m_callbacks.Get(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED).pfn;
@@ -170,8 +193,6 @@ bool COsUsbImpl::OwnerListens() const
 
 EOSSTS COsUsbImpl::TellOwner(EOSUSBCONNECTIONCHANGE change)
 {
-    if (change != OS_USBCONNECTIONCHANGE_STILLTHERE)
-        m_blToldGone = change == OS_USBCONNECTIONCHANGE_GONE;
     OsUsbCallback record{};
     record.eosusbconnection = change;
     return InvokeCallback(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);
@@ -193,7 +214,7 @@ EOSSTS COsUsbImpl::InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCal
     return status;
 }
 
-// Only noted: no thread acts on it.
+// The transport sees for itself.
 EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection)
 {
     OS_USB_FORWARD("usb>>> ", OS_STS_FAIL);
@@ -203,6 +224,5 @@ EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection)
         OsLogError("usb>>> unrecognized a_eosusbconnection...%d", a_eosusbconnection);
         return OS_STS_FAIL;
     }
-    m_posusbimpl->m_pod->m_eosusbconnection = a_eosusbconnection;
     return OS_STS_SUCCESS;
 }

@@ -142,30 +142,19 @@ void COsUsbImpl::AdoptEntry(const OsUsbInfo& entry)
 {
     const std::lock_guard lock(m_mutexEntry);
     m_posusbinfo = &m_osusbinfo;
-    if (&entry == &m_osusbinfo)
-        return;
-    m_osusbinfo = entry;
+    if (&entry != &m_osusbinfo)
+        m_osusbinfo = entry;
     // A lock before the open waits only for a scanner that is connected.
     if (UsbIsPresent(entry))
         m_osusbinfo.eosusbconnection = OS_USBCONNECTION_CONNECTED;
+    const bool connected = m_osusbinfo.eosusbconnection == OS_USBCONNECTION_CONNECTED;
+    m_presence = connected ? OsUsbPresence::kThere : OsUsbPresence::kClosed;
 }
 
 OsUsbInfo COsUsbImpl::CopyEntry()
 {
     const std::lock_guard lock(m_mutexEntry);
     return m_osusbinfo;
-}
-
-EOSUSBCONNECTION COsUsbImpl::Connection()
-{
-    const std::lock_guard lock(m_mutexEntry);
-    return m_osusbinfo.eosusbconnection;
-}
-
-void COsUsbImpl::SetConnection(EOSUSBCONNECTION connection)
-{
-    const std::lock_guard lock(m_mutexEntry);
-    m_osusbinfo.eosusbconnection = connection;
 }
 
 OsUsbFind* COsUsb::GetOsUsbFind()

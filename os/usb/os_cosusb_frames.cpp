@@ -97,12 +97,9 @@ EOSSTS COsUsbImpl::IoctlSocket(const OsUsbRequest& request, unsigned long* retur
     unsigned long& count = returned ? *returned : ignored;
     count = 0;
     const EOSUSBPIPE pipe = OsUsbLookupIoctl(operation).eosusbpipe;
-    if (operation != OS_USBIOCTL_CANCELIOINTERRUPT && !IsConnected()) {
-        OsLogDebug("IoctlSocket:: reconnecting...%d %d %d", pipe, Connection(), m_pod->m_sockets.Get(pipe) != nullptr);
-        if (noreconnect)
-            SetConnection(OS_USBCONNECTION_CONNECTED);
-        else
-            OsUsbSetConnection(OS_USBCONNECTION_CONNECTED);
+    if (operation != OS_USBIOCTL_CANCELIOINTERRUPT && !noreconnect && !IsConnected()) {
+        OsLogDebug("IoctlSocket:: reconnecting...%d %d", pipe, m_pod->m_sockets.Get(pipe) != nullptr);
+        OsUsbSetConnection(OS_USBCONNECTION_CONNECTED);
         if (!IsConnected()) {
             OsLogError("usb>>> device is offline...");
             return OS_STS_OFFLINE;

@@ -1,5 +1,5 @@
 #define OS_UNIT "os_cosusb"
-// Follows an open USB scanner when it is pulled out and comes back. All of it runs on the thread of OsUsbPlugEvents.
+// What the USB bus tells of an open scanner: that it was pulled out, and that it is plugged in again.
 
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_usblink.h"
@@ -7,47 +7,27 @@
 static constexpr int kHotplugDescriptorAttempts = 300;
 static constexpr int kHotplugDescriptorPauseMs = 100;
 
-bool COsUsbImpl::FollowPlugEvent(const OsUsbPlugEvent& event)
+// On the thread that follows the scanner. False when the owner was told that it has gone, and may have closed.
+bool COsUsbImpl::FollowBus()
 {
-    const OsUsbOperation running(m_turns);
-    if (!running)
-        return false;
-    std::optional<OsUsbHold> connection(std::in_place, m_vpvLockConnection);
-    if (!*connection || m_turns.IsCalledOff())
-        return false;
-    if (!m_pod->m_lIsOpen)
+    const OsUsbHold held(m_vpvLockConnection);
+    OsUsbLink* const link = m_pod->m_posusblink;
+    if (!held || !link || !m_pod->m_lIsOpen)
         return true;
-
-    OsUsbLink& link = *m_pod->m_posusblink;
-    if (event.kind == OsUsbPlugEvent::kLeft && event.device == link.port->DeviceOf(CopyEntry())) {
-        link.transfers.MarkLost();
-        if (IsConnected())
-            OsLogError("!!! Device has been removed...%p", reinterpret_cast<void*>(event.device));
-    }
-    if (link.transfers.IsLost() && IsConnected())
-        Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
-    if (!m_pod->m_lIsOpen)
-        return true;  // the owner has closed from his callback
-    if (event.kind != OsUsbPlugEvent::kArrived || IsConnected() || (event.searches && !m_blLost) ||
-        !IsOwnScanner(*link.port, event.device))
-        return true;
-    SetUsbDevice(link.port->Choose(event.device));
-    OsLogError("!!! Device has been added...%p", reinterpret_cast<void*>(event.device));
-    Reconnect(/*iofailure=*/false);
-    if (IsTaken()) {
-        connection.reset();
-        if (OsUsbLockFile share; AwaitOtherProgram(share)) {
-            connection.emplace(m_vpvLockConnection);
-            if (*connection && m_pod->m_lIsOpen && !IsConnected())
-                Reconnect(/*iofailure=*/false, /*inturn=*/true);
+    while (!link->transfers.IsLost() || !IsConnected()) {
+        const std::optional<OsUsbPlugEvent> event = link->plugevents.Take();
+        if (!event || m_turns.IsCalledOff())
+            return true;
+        if (!event->arrived && event->device == link->port->DeviceOf(CopyEntry())) {
+            link->transfers.MarkLost();
+            SetUsbDevice(0);
+        } else if (event->arrived && !IsConnected() && IsOwnScanner(*link->port, event->device)) {
+            SetUsbDevice(link->port->Choose(event->device));
+            m_blNews = true;
         }
-        if (m_turns.IsCalledOff())
-            return false;
     }
-    // Another computer may keep it for long. One that was opened on the network has a thread which looks for it.
-    if (m_blLost && !m_blPnpListMonitorBorrowed)
-        link.plugevents.Repeat(event, OsUsbSearchPause(event.searches));
-    return true;
+    Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
+    return false;
 }
 
 // Another one of the model isn't: the lock and the owner's data go by the serial number.
@@ -62,4 +42,11 @@ bool COsUsbImpl::IsOwnScanner(OsUsbPort& port, unsigned long device)
         return false;
     const std::string serial = port.ReadSerialNumber(device);
     return serial.empty() || !*entry.szSerialNumber || serial == entry.szSerialNumber;
+}
+
+// As long as the device that was open hasn't left.
+bool COsUsbImpl::IsOnBus()
+{
+    OsUsbLink* const link = m_pod->m_posusblink;
+    return m_pod->m_lIsOpen && link && OsUsbIsBus(Wire()) && link->port->DeviceOf(CopyEntry());
 }

@@ -293,7 +293,8 @@ void LibusbPort::LibusbPnpEvent(libusb_device* device, libusb_hotplug_event even
     m_library.LibusbRefDevice(device);
     const std::shared_ptr<libusb_device> reference(device,
                                                    [this](libusb_device* held) { m_library.LibusbUnrefDevice(held); });
-    m_link.plugevents.Push({arrived ? OsUsbPlugEvent::kArrived : OsUsbPlugEvent::kLeft, LibusbIdOf(device), reference});
+    m_link.plugevents.Push({arrived, LibusbIdOf(device), reference});
+    m_link.wake();
 }
 
 }  // namespace

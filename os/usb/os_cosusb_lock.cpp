@@ -71,6 +71,18 @@ EOSSTS COsUsbImpl::DeviceLock(int ms, const char* caller, bool reconnect, OsUsbI
     return locked;
 }
 
+// Whoever has connected anew while this waited keeps his lock.
+void COsUsbImpl::EndLostLock(bool owed)
+{
+    const OsUsbHold held(m_vpvLockDevice);
+    if (!held || IsConnected())
+        return;
+    const int references = m_lDeviceLockRef;
+    DeviceUnlock(/*force=*/true);
+    if (owed)
+        m_lLocksOwed += references;
+}
+
 // With the scanner open: a lock that only its file has may be followed by an open that fails.
 void COsUsbImpl::GiveBackLostLocks()
 {
@@ -195,8 +207,7 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool force)
         if (Wire() == OS_USBWIRE_USB && IsConnected())
             ReleaseUsbInterface();
         ReleaseFile();
-        if (m_blListPutOff)
-            WakeFollower();
+        WakeFollower();  // what the list said may have waited for this
     }
     OsLogDebugAt(OS_LOG_DEVICEIO, "usb>>> COsUsbImpl::DeviceUnlock: device unlocked (ref=%d, force=%d)...",
                  m_lDeviceLockRef.load(), force);

@@ -87,7 +87,7 @@ EOSSTS COsUsbImpl::OpenSocketAndDeviceLock(OsUsbOpen* open, bool lockports)
     if (const OsUsbSockets::Share control = pod.m_sockets.Get(OS_USBPIPE_CONTROL))
         if (control->socket.SetBufferSizes(kNetControlSendBuffer, kNetControlReceiveBuffer) != OS_STS_SUCCESS)
             OsLogDebug("usb>>> SetBufferSizes failed...");
-    EOSSTS status = StartPnpListWatch();
+    EOSSTS status = StartFollowing();
     if (status == OS_STS_SUCCESS)
         status = StartInterruptThread();
     if (status != OS_STS_SUCCESS) {
@@ -96,7 +96,8 @@ EOSSTS COsUsbImpl::OpenSocketAndDeviceLock(OsUsbOpen* open, bool lockports)
         return status;
     }
     pod.m_lIsOpen = 1;
-    SetConnection(OS_USBCONNECTION_CONNECTED);
+    NoteThere();
+    GiveBackLostLocks();
     return OS_STS_SUCCESS;
 }
 

@@ -243,13 +243,11 @@ EOSSTS COsUsbImpl::OpenAndDeviceLock(OsUsbOpen* open)
     OsUsbPod& pod = *m_pod;
     const bool reopen = pod.m_lIsOpen;
     bool locked = false;
-    pod.m_blDisableOsUsbSetConnection = true;
     const EOSSTS status = OpenUsbInSteps(open ? open->i32LockTime : 0, reopen ? 1 : kOpenLockAttempts, locked);
     if (status == OS_STS_SUCCESS)
         GiveBackLostLocks();
     else
         UnwindUsbOpen(reopen, locked);
-    pod.m_blDisableOsUsbSetConnection = false;
     return status;
 }
 
@@ -265,7 +263,7 @@ EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
         locked = true;
     }
     if (pod.m_blSimulation)
-        SetConnection(OS_USBCONNECTION_CONNECTED);
+        NoteThere();
     else if (!pod.m_posusblink || !OpenUsbDevice(*pod.m_posusblink))
         return pod.m_blClaimRefused ? OS_STS_BUSY : OS_STS_FAIL;
     if (locks && pod.m_blLockEndpoint && !pod.m_blSimulation) {
@@ -275,11 +273,10 @@ EOSSTS COsUsbImpl::OpenUsbInSteps(int lockms, int attempts, bool& locked)
     }
 
     pod.m_lIsOpen = 1;
-    pod.m_eosusbconnection = OS_USBCONNECTION_CONNECTED;
     CalculateMaxChunkSize(Wire(), /*cached=*/false);
     if (const EOSSTS status = StartInterruptThread())
         return status;
-    return pod.m_blSimulation ? OS_STS_SUCCESS : pod.m_posusblink->plugevents.Start();
+    return pod.m_blSimulation ? OS_STS_SUCCESS : StartFollowing();
 }
 
 EOSSTS COsUsbImpl::LockForUsbOpen(int ms, int attempts)
@@ -307,7 +304,7 @@ void COsUsbImpl::UnwindUsbOpen(bool reopen, bool locked)
     if (reopen) {
         if (m_pod->m_posusblink)
             DropUsbHandle(*m_pod->m_posusblink);
-        SetConnection(OS_USBCONNECTION_DISCONNECTED);
+        NoteAway(OsUsbPresence::kGone);
         return;
     }
     m_pod->m_lIsOpen = 0;
@@ -355,7 +352,7 @@ bool COsUsbImpl::OpenUsbDevice(OsUsbLink& link)
     ResetUsbEndpoints(port, policy);
     const unsigned long packet = CopyEntry().u32MaxBulkXfer;
     link.transfers.Begin(m_pod->m_blIs16KLimit || packet == 0 ? kOpenSmallChunk : packet);
-    SetConnection(OS_USBCONNECTION_CONNECTED);
+    NoteThere();
     return true;
 }
 

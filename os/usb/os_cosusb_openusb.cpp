@@ -367,10 +367,12 @@ void OpenusbPort::OsUsbOpenusbPnpEventLaunchpad(openusb_handle_t, openusb_devid_
 void OpenusbPort::OpenusbPnpEvent(openusb_devid_t device, openusb_event event)
 {
     OsLogDebug("USB Event (%s) Received for Dev Id %lu", event == USB_ATTACH ? "USB_ATTACH" : "USB_REMOVE", device);
-    if (event != USB_ATTACH && event != USB_REMOVE)
+    if (event != USB_ATTACH && event != USB_REMOVE) {
         OsLogError("Unhandled USB Event: %d", event);
-    else
-        m_link.plugevents.Push({event == USB_ATTACH ? OsUsbPlugEvent::kArrived : OsUsbPlugEvent::kLeft, device});
+        return;
+    }
+    m_link.plugevents.Push({event == USB_ATTACH, device, nullptr});
+    m_link.wake();
 }
 
 }  // namespace

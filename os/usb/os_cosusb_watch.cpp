@@ -1,9 +1,9 @@
 #define OS_UNIT "os_cosusb"
 
-// A scanner that was opened on the network is followed by a thread of the transport: when the service program's list tells
-// that it leaves, returns or moves, and when the transport has lost it. A connection that works is left alone until the
+// From the open to the close a thread of the transport follows the scanner: it is woken when the bus or the service
+// program's list tells of it, when the transport has lost it, and by locks. A connection that works is left alone until the
 // last unlock: the list tells of names and announcements, not of the scan that is under way. It never ends the search for
-// a lost scanner, either: it only says whether looking makes sense now.
+// a lost scanner, either: it only says whether looking makes sense now. As long as a scanner is on the bus no list counts.
 
 #include <algorithm>
 #include <cstring>
@@ -30,7 +30,7 @@ EOSSTS MonitorPnpListLaunchpad(void* watch)
     void* transport = nullptr;
     static_cast<COsFile*>(watch)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &transport, nullptr);
     if (!starting && transport)
-        static_cast<COsUsbImpl*>(transport)->NotePnpListChange();
+        static_cast<COsUsbImpl*>(transport)->NoteNews();
     return OS_STS_SUCCESS;
 }
 
@@ -47,10 +47,38 @@ std::chrono::seconds OsUsbSearchPause(int searches)
     return std::chrono::seconds(kPauses[std::min<size_t>(searches, std::size(kPauses) - 1)]);
 }
 
-// The service program writes the lists itself, and watches none.
+EOSSTS COsUsbImpl::StartFollowing()
+{
+    // On USB it does without the list.
+    if (const EOSSTS watched = StartPnpListWatch(); watched != OS_STS_SUCCESS && OsUsbIsNetwork(Wire()))
+        return watched;
+    const EOSSTS status = OsUsbStartThread(m_threadFollow, "usbfollow", FollowLaunchpad, this);
+    if (status != OS_STS_SUCCESS) {
+        OsLogError("usb>>> the thread that follows the scanner failed to start...%d", status);
+        StopFollowing();
+    }
+    return status;
+}
+
+// After the transport's operations have ended, or on the thread itself.
+void COsUsbImpl::StopFollowing()
+{
+    if (m_blPnpListMonitorBorrowed.exchange(false))
+        m_posfilePnpListMonitor->MonitorStop();
+    OsUsbStopThread(m_threadFollow);
+    m_blNews = false;
+    m_lLocksOwed = 0;
+}
+
+// The service program writes the lists itself, and follows none.
+bool COsUsbImpl::HasPnpList()
+{
+    return !OsIsServiceProgram() && m_pod->m_posusbprobe && m_pod->m_posusbprobe->HasList();
+}
+
 EOSSTS COsUsbImpl::StartPnpListWatch()
 {
-    if (m_blPnpListMonitorBorrowed || OsIsServiceProgram())
+    if (m_blPnpListMonitorBorrowed || !HasPnpList())
         return OS_STS_SUCCESS;
     constexpr uint32_t kEvents = OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN;
     const OsPtr<char> configuration(COsUsb::DeviceConfig(nullptr, /*a_blWhql=*/false));
@@ -58,48 +86,19 @@ EOSSTS COsUsbImpl::StartPnpListWatch()
     const std::string path =
         OsCfgPath(own ? OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST : OS_PATH_WRITEABLE_FILE_PNPLIST);
     const size_t slash = path.rfind('/');
-    EOSSTS status =
+    const EOSSTS status =
         own ? m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.substr(0, slash).c_str(),
                                                     path.substr(slash + 1).c_str(), MonitorPnpListLaunchpad, this, kEvents)
             : m_posfilePnpListMonitor->MonitorStart(kWatchLabel, path.c_str(), MonitorPnpListLaunchpad, this, kEvents);
-    if (status != OS_STS_SUCCESS) {
+    if (status != OS_STS_SUCCESS)
         OsLogError("usb>>> MonitorStart failed...");
-        return status;
-    }
-    m_blPnpListMonitorBorrowed = true;
-    if ((status = OsUsbStartThread(m_threadFollow, "usbfollow", FollowLaunchpad, this)) != OS_STS_SUCCESS) {
-        OsLogError("usb>>> the thread that follows the scanner failed to start...%d", status);
-        StopPnpListWatch();
-    }
+    m_blPnpListMonitorBorrowed = status == OS_STS_SUCCESS;
     return status;
 }
 
-// After the transport's operations have ended, or on the thread itself.
-void COsUsbImpl::StopPnpListWatch()
+void COsUsbImpl::NoteNews()
 {
-    if (m_blPnpListMonitorBorrowed.exchange(false)) {
-        m_posfilePnpListMonitor->MonitorStop();
-        OsUsbStopThread(m_threadFollow);
-    }
-    m_blListChanged = m_blListPutOff = m_blLost = m_blToldGone = false;
-    m_lLocksOwed = 0;
-}
-
-void COsUsbImpl::NotePnpListChange()
-{
-    m_blListChanged = true;
-    m_threadFollow.SetEvent(1);
-}
-
-void COsUsbImpl::WakeFollower()
-{
-    if (m_blPnpListMonitorBorrowed)
-        m_threadFollow.SetEvent(1);
-}
-
-void COsUsbImpl::SeekScanner()
-{
-    m_blLost = true;
+    m_blNews = true;
     WakeFollower();
 }
 
@@ -119,21 +118,21 @@ int COsUsbImpl::Follow()
     const OsUsbOperation running(m_turns);
     if (!running || !m_pod->m_posusbprobe || !m_posusbinfo)
         return kWatchUntilWoken;
+    if (OsUsbIsBus(Wire()) && !FollowBus())
+        return 0;
     if (!HasSettled())
         return kWatchLockingMs;
-    const bool told = m_blListChanged.exchange(false);
+    const bool told = m_blNews.exchange(false);
     if (told)
         m_searches = 0;  // it may need a moment longer than its announcement
     if (const int rest = told ? 0 : FollowRest())
         return rest;
-    const bool taken = !FollowPnpList(told, /*inturn=*/false);
+    const bool taken = !LookForScanner(told, /*inturn=*/false);
     if (m_threadFollow.GetCommand() != OS_THREADCMD_RUN)
         return 0;  // the owner has closed from his callback, and may be opening already
     if (OsUsbLockFile share; taken && AwaitOtherProgram(share))
-        FollowPnpList(told, /*inturn=*/true);
-    if (m_blListPutOff && !IsInUse())
-        m_turns.Pause(kWatchLockingMs);
-    return 0;
+        LookForScanner(told, /*inturn=*/true);
+    return !m_blNews ? 0 : IsInUse() ? kWatchUsedMs : kWatchLockingMs;
 }
 
 // Whether what the transport takes for connected is so, and its owner knows it. If not, it sees to that.
@@ -146,23 +145,19 @@ bool COsUsbImpl::HasSettled()
         OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED, /*iofailure=*/false, /*lockpipe=*/false, &*broken);
         return false;
     }
-    if (!m_blToldGone)
+    if (Presence() != OsUsbPresence::kBack)
         return true;
-    if (const OsUsbHold held(m_vpvLockConnection); held && m_blToldGone)
-        Reconnect(/*iofailure=*/false);
+    if (const OsUsbHold held(m_vpvLockConnection); held && Presence() == OsUsbPresence::kBack)
+        Reconnect();
     return false;
 }
 
 int COsUsbImpl::FollowRest()
 {
-    if (IsConnected()) {
+    if (Presence() != OsUsbPresence::kGone) {
         m_searches = 0;
-        if (m_blListPutOff && !IsInUse())
-            return 0;
         return m_lDeviceLockRef > 0 ? kWatchUsedMs : kWatchUntilWoken;
     }
-    if (m_blListPutOff || !m_blLost)
-        return m_blListPutOff ? 0 : kWatchUntilWoken;
     const steady_clock::time_point now = steady_clock::now();
     const bool due = m_searches && now >= m_nextSearch;
     if (due || !m_searches)
@@ -170,24 +165,26 @@ int COsUsbImpl::FollowRest()
     return due ? 0 : static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(m_nextSearch - now).count());
 }
 
-// As long as somebody has it locked and the connection stands. Who tries to lock it at a former address has none, and would
-// otherwise never hear of the new one.
+// On the network, as long as somebody has it locked and the connection stands. Who tries to lock it at a former address has
+// none, and would otherwise never hear of the new one.
 bool COsUsbImpl::IsInUse()
 {
-    const bool stands = !OsUsbIsNetwork(Wire()) || m_pod->m_sockets.Get(OS_USBPIPE_LOCKIN);
-    return IsConnected() && m_lDeviceLockRef > 0 && stands && !m_pod->m_sockets.HasEnded();
+    return IsConnected() && m_lDeviceLockRef > 0 && m_pod->m_sockets.Get(OS_USBPIPE_LOCKIN) && !m_pod->m_sockets.HasEnded();
 }
 
-// Does what the list says now; told: it has just changed. False when the scanner is there, but taken.
-bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
+// Where the bus or the list has it now; told: there are news of it. False when the scanner is there, but taken.
+bool COsUsbImpl::LookForScanner(bool told, bool inturn)
 {
+    const bool onbus = IsOnBus();
+    if (onbus && IsConnected())
+        return true;
     OsUsbFind listed{};
-    const bool online = m_pod->m_posusbprobe->Online(&listed, m_posfilePnpListMonitor);
+    const bool online = onbus || (HasPnpList() && m_pod->m_posusbprobe->Online(&listed, m_posfilePnpListMonitor));
     const bool used = IsInUse();
     const Place place = !online ? kGone : listed.eosusbwire == OS_USBWIRE_UNDEFINED ? kSame : TakeListed(listed, used);
-    if ((m_blListPutOff = place != kSame && used)) {
-        if (told)
-            OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", online ? "moved" : "left the list");
+    if (place != kSame && used) {
+        OsLogDebug("usbpnp>>> the scanner has %s, but is in use...", online ? "moved" : "left the list");
+        m_blNews = true;
         return true;
     }
     // Who only has it locked would notice with his next transfer.
@@ -197,7 +194,7 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     const bool unopened = place == kSame && listed.eosusbwire == OS_USBWIRE_USB && !m_pod->m_lIsOpen;
     const bool moved = place == kMoved || unopened;
     // A fixed address is listed for ever, and an announcement outlives a power cut.
-    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && OsUsbIsNetwork(Wire());
+    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && !onbus;
     if (online && doubtful && !Answers(moved ? listed : CopyEntry()))
         return true;
 
@@ -211,17 +208,19 @@ bool COsUsbImpl::FollowPnpList(bool told, bool inturn)
     if (m_turns.IsCalledOff() || (!held && !leaves))
         return true;
     if (leaves) {
-        if ((m_blListPutOff = !held || m_blListChanged || (*device ? IsInUse() : IsConnected())))
+        if (!held || m_blNews || (*device ? IsInUse() : IsConnected())) {
+            m_blNews = true;
             return true;
+        }
         if (moved) {
             Reopen(&listed);
             return !IsTaken();
         }
         Disconnect(/*iofailure=*/false, /*lockpipe=*/false);
     } else {
-        if (IsConnected() && told && !m_blToldGone)
+        if (told && Presence() == OsUsbPresence::kThere)
             TellOwner(OS_USBCONNECTIONCHANGE_STILLTHERE);
-        if (IsConnected() || Reconnect(/*iofailure=*/false, inturn) == OS_STS_SUCCESS)
+        if (IsConnected() || Reconnect(inturn) == OS_STS_SUCCESS)
             return true;
     }
     // Nobody shall wait for a scanner that this process can't use.
@@ -294,7 +293,7 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
     if (!m_blSkipClose && m_pod->m_lIsOpen)
         CloseFully();
     if (m_blCloseLeftToReopen) {
-        StopPnpListWatch();
+        StopFollowing();
         return OS_STS_FAIL;
     }
     Destructor(/*releasewatch=*/false);
@@ -307,8 +306,7 @@ EOSSTS COsUsbImpl::Reopen(OsUsbFind* entry)
             AdoptEntry({*entry});
         if (!m_pod->m_oOsUsbOpen.pvHandle && (open.pvHandle = m_posusbinfo))
             StoreOpen(open, OsUsbIsNetwork(Wire()));
-        SetConnection(OS_USBCONNECTION_DISCONNECTED);
-        SeekScanner();
+        NoteAway(OsUsbPresence::kGone);
     }
     exclusive.Release();
     if (status == OS_STS_SUCCESS)

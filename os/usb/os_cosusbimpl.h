@@ -38,7 +38,6 @@ class COsUsbProbe;
 class COsXmlTask;
 class OsUsbLink;
 class OsUsbPort;
-struct OsUsbPlugEvent;
 
 // First line of a member of COsUsb. The prefix of the message is "" or "usb>>> ".
 #define OS_USB_FORWARD(prefix, ...)                       \
@@ -75,6 +74,15 @@ enum EOSUSBSTYLE : int32_t {
     OS_USBSTYLE_COMMAND = 1,
     OS_USBSTYLE_DATA = 2,
     OS_USBSTYLE_BOTH = 3,
+};
+
+// Where the scanner of a transport is.
+enum class OsUsbPresence {
+    kClosed,  // not open, or not there yet
+    kThere,
+    kBack,     // there again, but the owner hasn't heard it
+    kGone,     // looked for until it is back
+    kDropped,  // the owner has hung up, or refused its return: only news of it or his next transfer connect again
 };
 
 constexpr int kOsUsbDefaultTimeoutMs = 120000;
@@ -150,10 +158,7 @@ struct OsUsbPod {
     bool m_blLockEndpoint = false;
     bool m_blClaimRefused = false;  // why a USB open has failed: others have the scanner
     std::atomic<int> m_lIsOpen = 0;
-    std::atomic<bool> m_blDisableOsUsbSetConnection = false;  // while a USB open runs
-    std::atomic<bool> m_vblIsClosing = false;                 // from a full close to the next open
-    std::atomic<EOSUSBCONNECTION> m_eosusbconnection = OS_USBCONNECTION_CLOSED;
-    bool m_blFirstConnect = false;  // lost before the first lock task: the owner isn't told of its return
+    std::atomic<bool> m_vblIsClosing = false;  // from a full close to the next open
 
     // ---- Transfers ----
 
@@ -262,10 +267,14 @@ public:
     }
     void AdoptEntry(const OsUsbInfo& entry);  // may be Entry() itself
     OsUsbInfo CopyEntry();
-    // Threads share the entry's connection field through these.
-    EOSUSBCONNECTION Connection();
-    void SetConnection(EOSUSBCONNECTION connection);
-    bool IsConnected() { return Connection() == OS_USBCONNECTION_CONNECTED; }
+
+    // ---- Where it is. Only these, and the entry that is adopted, change that. Any thread: _connection ----
+
+    OsUsbPresence Presence();
+    bool IsConnected();
+    void NoteThere();                       // it answers: after a loss it is back
+    void NoteAway(OsUsbPresence presence);  // closed, gone or dropped
+    bool TakeReturn();                      // whether the owner must still hear that it is back; then it is there
 
     // ---- The object: os_cosusb.cpp, _find, _loader, _log ----
 
@@ -303,13 +312,13 @@ public:
                               const OsUsbFailedPipe* failed = nullptr);
     // Completes the record and calls what is registered. OS_STS_OFFLINE when nothing is, or the transport closes.
     EOSSTS InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCallback& record);
-    void NotePnpListChange();  // on the list's watch
+    void NoteNews();  // of where the scanner is: on the list's watch
     EOSSTS Close(bool disconnectonly, const char* caller, int line);
 
     // ---- The network: _net, _frames, _reach ----
 
     EOSSTS OpenSocketAndDeviceLock(OsUsbOpen* open, bool lockports);
-    // noreconnect: a disconnected entry is taken as connected; the lock exchange has just connected its sockets.
+    // noreconnect: for the lock exchange, which has just connected its sockets.
     EOSSTS IoctlSocket(const OsUsbRequest& request, unsigned long* returned, bool noreconnect = false);
     void InterruptSocketThread(COsThread* thread);  // the launchpad clears the flags afterwards
     void FreeSockets();
@@ -366,6 +375,8 @@ private:
     EOSSTS LockFile(int ms);
     void OpenAuxLock();
     bool NeedsResourceLock(bool reconnect);
+    void EndLostLock(bool owed);  // owed: to an owner who listens for interrupts
+    void GiveBackLostLocks();
     void ReleaseFile();
 
     EOSSTS LockSockets(const OsUsbOpen* open);
@@ -384,24 +395,26 @@ private:
     EOSSTS InterruptAttempt(const OsUsbRequest& request, unsigned long& count);
 
     // inturn: after AwaitOtherProgram.
-    EOSSTS Reconnect(bool iofailure, bool inturn = false);
+    EOSSTS Reconnect(bool inturn = false);
     bool IsTaken();
     bool AwaitOtherProgram(OsUsbLockFile& share);
-    EOSSTS OpenAgain(bool iofailure, bool inturn);
+    EOSSTS OpenAgain(bool inturn);
     EOSSTS Disconnect(bool iofailure, bool lockpipe);
-    void EndLostLock(bool owed);
-    void GiveBackLostLocks();
     EOSSTS TellOwner(EOSUSBCONNECTIONCHANGE change);
     bool OwnerListens() const;
+    EOSSTS StartFollowing();
+    void StopFollowing();
+    bool HasPnpList();
     EOSSTS StartPnpListWatch();
-    void StopPnpListWatch();
     static void* FollowLaunchpad(void* thread);
     int Follow();
+    bool FollowBus();
+    bool IsOwnScanner(OsUsbPort& port, unsigned long device);
+    bool IsOnBus();
     bool HasSettled();
     int FollowRest();
-    bool FollowPnpList(bool told, bool inturn);
-    void WakeFollower();
-    void SeekScanner();
+    bool LookForScanner(bool told, bool inturn);
+    void WakeFollower() { m_threadFollow.SetEvent(1); }
     bool IsInUse();
     enum Place { kSame, kReaddressed, kMoved, kGone };  // where the list has the scanner
     Place TakeListed(const OsUsbFind& listed, bool used);
@@ -411,7 +424,7 @@ private:
     EOSSTS Rebuild(OsUsbFind& entry, OsUsbOpen& open);
 
     bool HasSomethingOpen();
-    void DropConnection();
+    void DropConnection(OsUsbPresence presence);
     void EndOperations(OsUsbExclusive& exclusive);
     void CloseFully();
     void ReleaseWire();
@@ -447,11 +460,9 @@ private:
     void DisarmInterruptThread(bool ends);
     void CancelInterruptRequest();
 
-    bool FollowPlugEvent(const OsUsbPlugEvent& event);
-    bool IsOwnScanner(OsUsbPort& port, unsigned long device);
-
-    mutable std::mutex m_mutexEntry;  // its connection field, what a list changes, and copies of the whole
+    mutable std::mutex m_mutexEntry;  // for the presence, what a list changes, and copies of the whole
     OsUsbInfo m_osusbinfo{};
+    OsUsbPresence m_presence = OsUsbPresence::kClosed;
 
     // What Init and LoadOsUsbOpen were given first, for a reopen.
     int m_lWireMask = 0;
@@ -461,17 +472,13 @@ private:
     COsFile* m_posfileSimulation = nullptr;  // not owned
 
     COsFile* m_posfilePnpListMonitor = nullptr;
-    std::atomic<bool> m_blPnpListMonitorBorrowed = false;  // the watch runs
+    std::atomic<bool> m_blPnpListMonitorBorrowed = false;  // it watches the service program's list
 
-    // ---- The thread that follows a scanner on the network, as long as the watch runs. What isn't atomic is its own ----
+    // ---- The thread that follows the scanner from the open to the close. What isn't atomic is its own ----
 
     COsThread m_threadFollow;
-    std::atomic<bool> m_blListChanged = false;
-    std::atomic<bool> m_blListPutOff = false;  // a move or a removal that waits for the end of the scanner's use
-    // The scanner is looked for. Ends only when the connection stands again, and when the owner closes or refuses it.
-    std::atomic<bool> m_blLost = false;
-    std::atomic<bool> m_blToldGone = false;  // the owner hasn't heard yet that it is back
-    int m_searches = 0;                      // since it was lost
+    std::atomic<bool> m_blNews = false;  // of where it is. A move or a removal waits so for the end of the scanner's use
+    int m_searches = 0;                  // since it was lost, or since the last news
     std::chrono::steady_clock::time_point m_nextSearch;
     std::mutex m_mutexPing;
     COsSocket* m_possocketPing = nullptr;  // under way

@@ -104,6 +104,11 @@ OsUsbInfo* COsUsbProbe::GetNextFilter()
     return Forward<OsUsbInfo*>(nullptr, &COsUsbProbeStrategy::GetNextFilter);
 }
 
+bool COsUsbProbe::HasList()
+{
+    return m_strategy && !dynamic_cast<COsUsbProbeLegacy*>(m_strategy);
+}
+
 bool COsUsbProbe::Online(OsUsbFind* entry, COsFile* monitor)
 {
     return Forward(false, &COsUsbProbeStrategy::Online, entry, monitor);
@@ -113,7 +118,7 @@ bool COsUsbProbe::MonitorStart()
 {
     constexpr char kLabel[] = "COsUsbProbe::MonitorStart:pnp.list";
     constexpr uint32_t kEvents = OS_FILEMONITOR_START | OS_FILEMONITOR_WRITTEN;
-    if (!m_strategy || dynamic_cast<COsUsbProbeLegacy*>(m_strategy) || m_posfileMonitor)
+    if (!HasList() || m_posfileMonitor)
         return true;
     if (!(m_posfileMonitor = OsNew<COsFile>())) {
         OsLogError("OsMemNew failed...");

@@ -42,6 +42,7 @@ public:
     OsUsbInfo* GetFirstFilter();
     OsUsbInfo* GetNextFilter();
 
+    bool HasList();  // of the service program's
     // Whether the chosen scanner is still announced, and how. The monitor is the one that saw a list change.
     bool Online(OsUsbFind* entry, COsFile* monitor);
 

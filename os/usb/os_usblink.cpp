@@ -16,7 +16,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kLinkCancelTime(5000);
 constexpr int kLinkOpenStepMs = 100;
-constexpr int kLinkRetryMs = 10;
 
 }  // namespace
 
@@ -154,8 +153,6 @@ bool OsUsbTransfers::IsLost()
 EOSSTS OsUsbTransfers::Enter(Pipe& pipe)
 {
     const std::lock_guard lock(m_mutex);
-    if (m_lost)
-        m_link.plugevents.Push({OsUsbPlugEvent::kTransferFailed});
     if (!m_begun || m_lost)
         return OS_STS_OFFLINE;
     if (pipe.busy) {
@@ -173,7 +170,7 @@ EOSSTS OsUsbTransfers::Leave(Pipe& pipe, EOSSTS status)
     const std::lock_guard lock(m_mutex);
     if (status == OS_STS_OFFLINE) {
         m_lost = true;
-        m_link.plugevents.Push({OsUsbPlugEvent::kTransferFailed});
+        m_link.wake();
     }
     pipe.busy = false;
     m_changed.notify_all();
@@ -311,70 +308,22 @@ void OsUsbTransfers::Abort(EOSSTS reason)
 
 void OsUsbPlugEvents::Push(OsUsbPlugEvent event)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_events.push_back(std::move(event));
-    }
-    m_thread.SetEvent(1);
+    const std::lock_guard lock(m_mutex);
+    m_events.push_back(std::move(event));
 }
 
-void OsUsbPlugEvents::Repeat(OsUsbPlugEvent arrival, std::chrono::milliseconds pause)
+std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Take()
 {
     const std::lock_guard lock(m_mutex);
-    ++arrival.searches;
-    m_repeated.push_back({std::move(arrival), std::chrono::steady_clock::now() + pause});
-}
-
-// Without one, rest becomes the time until the next one, in ms.
-std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Next(int& rest)
-{
-    const std::lock_guard lock(m_mutex);
-    if (!m_events.empty()) {
-        const OsUsbPlugEvent next = std::move(m_events.front());
-        m_events.pop_front();
-        std::erase_if(m_repeated, [&](const Repeated& repeated) { return repeated.arrival.device == next.device; });
-        return next;
-    }
-    const auto first = std::ranges::min_element(m_repeated, {}, &Repeated::time);
-    if (first == m_repeated.end()) {
-        rest = -1;
+    if (m_events.empty())
         return std::nullopt;
-    }
-    if (const auto left = first->time - std::chrono::steady_clock::now(); left > left.zero()) {
-        rest = static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count());
-        return std::nullopt;
-    }
-    const OsUsbPlugEvent next = std::move(first->arrival);
-    m_repeated.erase(first);
-    return next;
+    OsUsbPlugEvent event = std::move(m_events.front());
+    m_events.pop_front();
+    return event;
 }
 
-EOSSTS OsUsbPlugEvents::Start()
+void OsUsbPlugEvents::Clear()
 {
-    return OsUsbStartThread(m_thread, "usbhotplug", Run, this);
-}
-
-void OsUsbPlugEvents::Stop()
-{
-    OsUsbStopThread(m_thread);
     const std::lock_guard lock(m_mutex);
     m_events.clear();
-    m_repeated.clear();
-}
-
-void* OsUsbPlugEvents::Run(void* argument)
-{
-    COsThread& thread = *static_cast<COsThread*>(argument);
-    OsUsbPlugEvents& self = *static_cast<OsUsbPlugEvents*>(thread.GetArg());
-    std::optional<OsUsbPlugEvent> event;
-    while (thread.GetCommand() == OS_THREADCMD_RUN) {
-        int rest = kLinkRetryMs;
-        if (!event)
-            event = self.Next(rest);
-        if (event && self.m_handler(*event))
-            event.reset();
-        else if (thread.WaitForEvent(rest, OS_UNIT, __LINE__) == OS_STS_FAIL)
-            break;
-    }
-    return nullptr;
 }

@@ -32,7 +32,7 @@ public:
     // that the library touches no buffer again, those that it has kept end as cancelled. No thread waits afterwards.
     void End(EOSSTS reason, const std::function<void()>& meanwhile);
     bool IsUp();
-    void MarkLost();  // the device is gone: until the next Begin transfers answer OS_STS_OFFLINE
+    void MarkLost();  // the device is gone: until the next Begin transfers answer OS_STS_OFFLINE. A failed one marks it, too
     bool IsLost();
 
     // ---- Transfers ----
@@ -75,53 +75,33 @@ private:
 };
 
 struct OsUsbPlugEvent {
-    enum Kind { kArrived, kLeft, kTransferFailed } kind;
-    OsUsbDeviceId device = 0;
+    bool arrived;  // else it has left
+    OsUsbDeviceId device;
     std::shared_ptr<void> reference;  // keeps the device valid
-    int searches = 0;                 // how often its arrival was told again
 };
 
-// Hands the events over to a thread of the transport, where they may wait for locks and transfers. As every change of a
-// USB connection is made there, one after the other, a late report can't undo a reconnection.
+// What the bus tells, until the transport's own thread takes it, where it may wait for locks and transfers. As every change
+// of a USB connection is made there, one after the other, a late report can't undo a reconnection. Any thread.
 class OsUsbPlugEvents {
 public:
-    // False: not now, try again shortly.
-    using Handler = std::function<bool(const OsUsbPlugEvent&)>;
-
-    explicit OsUsbPlugEvents(Handler handler) : m_handler(std::move(handler)) {}
-
-    void Push(OsUsbPlugEvent event);  // any thread; events wait until Start
-    // From the handler: tells an arrival again after the pause, unless the device leaves before.
-    void Repeat(OsUsbPlugEvent arrival, std::chrono::milliseconds pause);
-    // These two may be called from the handler, too. Stop drops what waits.
-    EOSSTS Start();
-    void Stop();
+    void Push(OsUsbPlugEvent event);
+    std::optional<OsUsbPlugEvent> Take();
+    void Clear();
 
 private:
-    struct Repeated {
-        OsUsbPlugEvent arrival;
-        std::chrono::steady_clock::time_point time;
-    };
-
-    static void* Run(void* thread);
-    std::optional<OsUsbPlugEvent> Next(int& rest);
-
-    const Handler m_handler;
     std::mutex m_mutex;
     std::deque<OsUsbPlugEvent> m_events;
-    std::vector<Repeated> m_repeated;  // one for each device at most
-    COsThread m_thread;
 };
 
 class OsUsbLink {
 public:
     template <class Library>
-    OsUsbLink(Library& library, OsUsbPlugEvents::Handler handler)
-        : port(OsUsbPort::On(library, *this)), plugevents(std::move(handler))
+    OsUsbLink(Library& library, std::function<void()> waker) : port(OsUsbPort::On(library, *this)), wake(std::move(waker))
     {
     }
 
     const std::unique_ptr<OsUsbPort> port;
+    const std::function<void()> wake;  // there is an event, or a transfer has failed
     OsUsbTransfers transfers{*this};
     OsUsbPlugEvents plugevents;
     std::atomic<bool> haslockin = false;  // the open device has the endpoint of that pipe

@@ -71,8 +71,7 @@ std::string ExchangeAddressOf(const OsUsbFind& entry)
 }  // namespace
 
 OsUsbLockExchange::OsUsbLockExchange(COsUsbImpl& transport)
-    : m_transport(transport), m_pod(*transport.m_pod), m_network(OsUsbIsNetwork(transport.Wire())),
-      m_lost(m_pod.m_lIsOpen && !transport.IsConnected())
+    : m_transport(transport), m_pod(*transport.m_pod), m_network(OsUsbIsNetwork(transport.Wire()))
 {
 }
 
@@ -122,6 +121,7 @@ EOSSTS OsUsbLockExchange::Pass(bool reconnect, OsUsbIds* reported)
     m_pod.m_lLockId = static_cast<int>(ExchangeNumber(reply, "lockid"));
     if (OsUsbHas(reply, "<reportinquiry>"))
         TakeInquiry(reply);
+    m_transport.NoteThere();
     m_pod.m_blResourceLocked = true;  // so that the scanner hears of it when a pipe fails
     if (m_network && ConnectDataPipes() != OS_STS_SUCCESS) {
         m_pod.m_blHasInquiry = false;  // it may have other ports by now
@@ -331,7 +331,7 @@ EOSSTS OsUsbLockExchange::GiveUp(const char* why, EOSSTS status)
 {
     OsLogError("usb>>> COsUsbImpl::DeviceLock: %s...(ref=%d)...%d", why, m_transport.m_lDeviceLockRef - 1, status);
     m_transport.DeviceUnlock(/*force=*/true);
-    // The exchange took the scanner for connected. Its refusal leaves that true.
+    // One that refuses is still there.
     if (m_network && m_pod.m_lIsOpen && status != OS_STS_BUSY && status != OS_STS_NOTOWNER)
         m_transport.OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
     return status;
@@ -346,9 +346,6 @@ EOSSTS OsUsbLockExchange::StepBack(EOSSTS status)
                m_pod.m_posfileDeviceLock->m_szLockPath.c_str(), status);
     if (count == 0)
         m_transport.ReleaseFile();
-    // An earlier pass took it for connected.
-    if (m_lost)
-        m_transport.OsUsbSetConnection(OS_USBCONNECTION_DISCONNECTED);
     return status;
 }
 

@@ -39,7 +39,6 @@ private:
     COsUsbImpl& m_transport;
     OsUsbPod& m_pod;
     const bool m_network;
-    const bool m_lost;   // the scanner, when this began
     int m_busyLeft = 2;  // further passes
     int m_offlineLeft = 2;
     const std::chrono::steady_clock::time_point m_begin = std::chrono::steady_clock::now();

@@ -24,6 +24,7 @@ public:
 private:
     bool Receive(uint64_t client, Pipe pipe, std::string_view bytes) override;
     std::optional<std::string> Take(Pipe pipe, size_t most) override;
+    bool Fails() override { return m_firmware.cablefails.exchange(false); }
     void Gone(uint64_t client) override;
     void ReceiveRequest(std::string_view bytes);
     void DropRequest();

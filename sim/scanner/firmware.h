@@ -28,6 +28,7 @@ public:
     void Stall(Pipe pipe, std::chrono::milliseconds time) { m_stalls[static_cast<size_t>(pipe)] = Clock::now() + time; }
     bool IsStalled(Pipe pipe) const { return Clock::now() < m_stalls[static_cast<size_t>(pipe)].load(); }
 
+    std::atomic<bool> cablefails = false;  // at the next transfer on USB
     WebApi web;
     Tasks tasks;
     ScannerLock lock{tasks};

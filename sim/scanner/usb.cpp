@@ -390,6 +390,8 @@ void UsbNode::Serve(const Client& client, UsbRequest& request)
         return ServeControl(request);
     if (!m_endpoints)
         return request.End(-EPIPE);
+    if (m_endpoints->Fails())
+        return request.End(-EPROTO);
     const PipeFacts& facts = *UsbPipeOf(request.Urb().endpoint);
     const std::string_view bytes = request.Bytes();
     if (!facts.IsIn()) {

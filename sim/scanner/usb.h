@@ -18,6 +18,8 @@ public:
     virtual bool Receive(uint64_t client, Pipe pipe, std::string_view bytes) = 0;
     // What ends one transfer: the next message of the pipe, or as much of it as fits. Nothing while there is none.
     virtual std::optional<std::string> Take(Pipe pipe, size_t most) = 0;
+    // Whether the transfer that is due ends with an error.
+    virtual bool Fails() = 0;
     // The client has closed the device, or has died.
     virtual void Gone(uint64_t client) = 0;
 

@@ -6,7 +6,6 @@
 #include <future>
 #include <set>
 
-#include "os/usb/os_usblink.h"
 #include "tests/usb/transport.h"
 
 namespace {
@@ -106,25 +105,6 @@ TEST_P(Bus, MovesMessagesOfManyChunksAndKeepsToTheCallersBuffer)
     EXPECT_EQ(m_client->Do(OS_USBIOCTL_RESETALL), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
     EXPECT_THAT(m_client->Changes(), ElementsAre());
-}
-
-// As while another thread has the transport to itself.
-TEST(BusPlugEvents, ARepeatedArrivalThatIsRefusedIsToldAgain)
-{
-    const OsTestInstallation installation;
-    const OsTestServices services;
-    std::atomic<int> told = 0;
-    OsUsbPlugEvents* running = nullptr;
-    OsUsbPlugEvents events([&](const OsUsbPlugEvent& event) {
-        if (++told == 1)
-            running->Repeat(event, std::chrono::milliseconds(1));
-        return told != 2;
-    });
-    running = &events;
-    events.Push({OsUsbPlugEvent::kArrived, 1});
-    ASSERT_EQ(events.Start(), OS_STS_SUCCESS);
-    EXPECT_TRUE(OsTestWaitUntil([&] { return told == 3; }));
-    events.Stop();
 }
 
 // As Linux makes the device file of a scanner that it doesn't know.
@@ -260,6 +240,19 @@ TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
         m_scanner.Do("lock " + refusal + " 0");
         ASSERT_EQ(m_client->Changes(++told).back(), kBusBack);
     }
+}
+
+// As on a bad cable. The device stays, so no news of its return will come.
+TEST_P(Bus, AfterAFailedTransferTheScannerIsThereForAllAgain)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
+    m_scanner.Do("fail");
+    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);
+    EXPECT_EQ(TransportClient().Open(), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_client->Works());
 }
 
 // One that leaves while it is being opened doesn't tell its serial number any more.

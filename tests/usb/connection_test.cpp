@@ -13,17 +13,17 @@ using testing::ElementsAre;
 
 class Connection : public testing::Test {
 protected:
-    void Open(const OsTestScanner::Options& options, bool listen = true)
+    void Open(const OsTestScanner::Options& options, bool listen = true, const std::string& wire = "ETHER")
     {
         m_scanner.emplace(m_installation, options);
-        if (options.usb)
+        if (options.usb && wire == "ETHER")
             m_scanner->Do("unplug usb");
         m_services.emplace();
         m_client.emplace();
         if (listen)
             m_client->Listen();
         ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
-        ASSERT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
+        ASSERT_EQ(m_client->usb.GetWire(nullptr), wire);
     }
     // Written in place, as the service does.
     void WriteList(const std::string& text) { COsFile::WriteFile(m_scanner->ListFile().c_str(), text.c_str()); }
@@ -423,6 +423,19 @@ TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
     m_scanner->Do("plug usb");
     EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     EXPECT_THAT(other.Changes(2), ElementsAre(2, 1));
+}
+
+TEST_F(ConnectionOfTwoWires, AnOwnerWhoOpenedItOnUsbGoesOnOverTheNetworkWhenTheCableIsPulled)
+{
+    Open({.usb = true, .net = true}, /*listen=*/true, "USBSCAN/2.0");
+    WriteList("<devicelist></devicelist>");  // doesn't count as long as the scanner is on the bus
+    EXPECT_TRUE(m_client->Works());
+    m_client->usb.Unlock();
+    m_scanner->Do("unplug usb");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
+    EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_client->Works());
 }
 
 TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
