@@ -194,7 +194,9 @@ bool COsUsbImpl::LookForScanner(bool told, bool inturn)
     const bool unopened = place == kSame && listed.eosusbwire == OS_USBWIRE_USB && !m_pod->m_lIsOpen;
     const bool moved = place == kMoved || unopened;
     // A fixed address is listed for ever, and an announcement outlives a power cut.
-    const bool doubtful = moved ? listed.eosusbwire == OS_USBWIRE_STATICIP : !IsConnected() && !onbus;
+    const bool lost = !IsConnected() && !onbus;
+    const bool doubtful =
+        moved ? OsUsbIsNetwork(listed.eosusbwire) && (lost || listed.eosusbwire == OS_USBWIRE_STATICIP) : lost;
     if (online && doubtful && !Answers(moved ? listed : CopyEntry()))
         return true;
 

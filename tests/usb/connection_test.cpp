@@ -438,6 +438,23 @@ TEST_F(ConnectionOfTwoWires, AnOwnerWhoOpenedItOnUsbGoesOnOverTheNetworkWhenTheC
     EXPECT_TRUE(m_client->Works());
 }
 
+// As after a power cut, which its announcement outlives.
+TEST_F(ConnectionOfTwoWires, ALostOneStaysOnUsbUntilItAnswersOnTheNetwork)
+{
+    Open({.usb = true, .net = true});
+    const std::string announced = Replace(List(), m_scanner->Address(), OtherAddress());
+    m_client->usb.Unlock();
+    m_scanner->Do("plug usb");
+    ASSERT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    COsSocket silent;
+    ASSERT_EQ(silent.Create(OtherAddress().c_str(), "5000", OS_SOCKETTYPE_TCPIP, "silent"), OS_STS_SUCCESS);
+    ASSERT_EQ(silent.Listen(1), OS_STS_SUCCESS);
+    m_scanner->Do("unplug");
+    WriteList(announced);
+    ASSERT_EQ(silent.Accept(kTestPatienceMs), OS_STS_SUCCESS);  // it is asked there
+    EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
+}
+
 TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
 {
     Open({.usb = true, .net = true});
