@@ -146,7 +146,14 @@ bool OsUsbSockets::HasEnded() const
 std::optional<OsUsbFailedPipe> OsUsbSockets::FindBroken() const
 {
     const std::lock_guard lock(m_mutex);
-    const auto broken = std::ranges::find_if(m_slots, [](const Share& slot) { return slot && slot->socket.IsBroken(); });
+    const auto broken = std::ranges::find_if(m_slots, [](const Share& slot) {
+        if (!slot || slot->closed)
+            return false;
+        const bool left = slot->socket.HasPeerLeft();
+        const bool breaks = slot->socket.IsBroken();
+        slot->closed = left && !breaks;
+        return breaks;
+    });
     if (broken == m_slots.end())
         return std::nullopt;
     return OsUsbFailedPipe{static_cast<EOSUSBPIPE>(broken - m_slots.begin()), *broken};

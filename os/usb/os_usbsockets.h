@@ -42,6 +42,7 @@ struct OsUsbPipeSocket {
 
     COsSocket socket;
     const bool graceful;
+    bool closed = false;        // by the scanner, in good order: a minute later that looks broken, too
     OsUsbFrameHeader header{};  // of the frame that is being read
     size_t pending = 0;         // its bytes that nobody has read yet
 };
