@@ -160,7 +160,7 @@ bool COsUsbImpl::AwaitOtherProgram(OsUsbLockFile& share)
     else
         share.m_szLockPath = DeviceLockPath();
     EOSSTS status;
-    while ((status = share.TryLock("devicelock.return")) == OS_STS_BUSY)
+    while ((status = TryLockFile(share, "devicelock.return")) == OS_STS_BUSY)
         if (!m_turns.Pause(kConnectionOtherProgramMs))
             return false;
     return status == OS_STS_SUCCESS;

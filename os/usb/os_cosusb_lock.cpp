@@ -9,6 +9,7 @@
 
 #include "os/core/os_cosstring.h"
 #include "os/files/os_cosfile.h"
+#include "os/usb/os_cosusb_velmond.h"
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_usblockexchange.h"
 
@@ -122,6 +123,14 @@ const std::string& COsUsbImpl::DeviceLockPath()
     return path;
 }
 
+EOSSTS COsUsbImpl::TryLockFile(OsUsbLockFile& file, const char* name)
+{
+    const EOSSTS status = file.TryLock(name);
+    if (status == OS_STS_BUSY)
+        OsUsbAskServiceAgain();
+    return status;
+}
+
 // Waits only for a scanner that is there, and as long as it is.
 EOSSTS COsUsbImpl::LockFile(int ms)
 {
@@ -130,7 +139,7 @@ EOSSTS COsUsbImpl::LockFile(int ms)
     OsLogDebug("usb>>> COsUsbImpl::DeviceLock: device lock file %s", path.c_str());
 
     if (ms == 0 || !IsConnected()) {
-        const EOSSTS status = file.TryLock("devicelock.once");
+        const EOSSTS status = TryLockFile(file, "devicelock.once");
         m_pod->m_blLockFileBusy = status == OS_STS_BUSY;
         OsLogDebug("usbpnp>>> COsUsbImpl::DeviceLock: filelock once             lock...%d", status);
         return status;
@@ -142,7 +151,7 @@ EOSSTS COsUsbImpl::LockFile(int ms)
     for (int64_t waited = 0; ms == kLockWithoutLimit || waited < ms; waited += interval) {
         if (!IsConnected())
             return OS_STS_FAIL;
-        const EOSSTS status = file.TryLock("devicelock.timed");
+        const EOSSTS status = TryLockFile(file, "devicelock.timed");
         m_pod->m_blLockFileBusy = status == OS_STS_BUSY;
         OsLogDebug("usbpnp>>> COsUsbImpl::DeviceLock: filelock timed            lock...%d", status);
         if (status != OS_STS_BUSY)

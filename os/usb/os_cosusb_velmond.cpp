@@ -4,6 +4,7 @@
 #include "os/usb/os_cosusb_velmond.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -31,11 +32,14 @@ namespace {
 
 constexpr int kVelmondTraceMask = 0x8000;
 constexpr int kVelmondLookMs = 50;
+constexpr int kVelmondAnswerMs = 5000;
 constexpr int kPerUserFolders = 1;
 constexpr char kVelmondStarted[] = "ZOR_VELSTARTED";  // when this process or a parent last saw to the start
 
 // The answers of IsVelmondAvailable.
 enum : int { kVelmondUnavailable, kVelmondIdle, kVelmondRuns };
+
+std::atomic<bool> s_velmondGivesScanner = false;  // the module of this process asks for it
 
 bool VelmondPathHolds(const char* path, const char* word)
 {
@@ -249,10 +253,9 @@ bool VelmondStart(const std::string& program, int waitms)
 
 // The service's event channel holds a USB scanner while it waits for a button. It lets go, for as long as this process
 // lives, when it finds this file, and deletes it then.
-void VelmondAskForScanner()
+void VelmondAskForScanner(int answerms)
 {
     constexpr int kLockMs = 1000;
-    constexpr int kAnswerMs = 5000;
     char* list = nullptr;
     VelReadFile(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), &list, /*quiet=*/true);
     const OsPtr<char> owner(list);
@@ -266,7 +269,7 @@ void VelmondAskForScanner()
                           "<programinfo>\n\t<path><![CDATA[%s]]></path>\n\t<pid>%d</pid>\n</programinfo>\n",
                           OsCfgSetting(OS_CFGTAG_APPLICATION), static_cast<int>(COsThread::GetProcessId()));
     if (COsFile::WriteFile(path.c_str(), text, /*quiet=*/false, /*flush=*/false, kLockMs) == OS_STS_SUCCESS)
-        VelmondWaitWhile(kAnswerMs, [&] { return COsFile::Exists(path.c_str()); });
+        VelmondWaitWhile(answerms, [&] { return COsFile::Exists(path.c_str()); });
 }
 
 }  // namespace
@@ -333,9 +336,19 @@ void COsUsb::StartVelmondDesktop(int a_iWaitMs, bool a_blWriteProgramInfo)
     OsLogDebug("StartVelmondDesktop: entered...%d %d", a_iWaitMs, a_blWriteProgramInfo);
     const std::string program = OsCfgPath(OS_PATH_READABLE_FILE_VELMONDEXE);
     const bool started = VelmondIsStartWanted(program) && VelmondStart(program, a_iWaitMs);
+    if (a_blWriteProgramInfo)
+        s_velmondGivesScanner = true;
     // A service holds the scanner also when its start was left to somebody else.
     if (a_blWriteProgramInfo && (started || IsVelmondRunning(nullptr)))
-        VelmondAskForScanner();
+        VelmondAskForScanner(kVelmondAnswerMs);
+}
+
+void OsUsbAskServiceAgain()
+{
+    static std::atomic<long long> s_second = 0;  // whoever waits for the scanner asks once in each
+    const long long now = COsTime::GetTimeStamp();
+    if (s_velmondGivesScanner && s_second.exchange(now) != now && COsUsb::IsVelmondRunning(nullptr))
+        VelmondAskForScanner(/*answerms=*/0);
 }
 
 #undef VelmondTrace

@@ -373,6 +373,7 @@ private:
     const std::string& DeviceLockPath();
     EOSSTS LockOnThisComputer(int ms);
     EOSSTS LockFile(int ms);
+    static EOSSTS TryLockFile(OsUsbLockFile& file, const char* name);
     void OpenAuxLock();
     bool NeedsResourceLock(bool reconnect);
     void EndLostLock(bool owed);  // owed: to an owner who listens for interrupts

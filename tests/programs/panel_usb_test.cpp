@@ -223,6 +223,36 @@ TEST_F(UsbPanel, WorksOnTheNextScannerOfTheModelOnceTheFirstHasGone)
     EXPECT_TRUE(PressStartsOnce());
 }
 
+// The service forgets who has the scanner when that leaves, and when it starts anew itself.
+TEST_F(UsbPanel, GivesTheScannerToAnApplicationThatWasOpenBefore)
+{
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "python can't load a library that needs the sanitizer";
+#endif
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    const Running application = Start(kUser, {"python3", "-uc", R"(
+import ctypes, re, sys
+entry = ctypes.CDLL(sys.argv[1]).DriverEntry
+entry.restype = ctypes.c_char_p
+def do(command):
+    reply = entry(f"<task id='00000000000000000001' reply='0'><{command}></{command}></task>".encode())
+    print(command, *re.findall("<status>(.*?)<", reply.decode()), flush=True)
+do("interfaceopen")
+do("sessionbegin")
+for line in sys.stdin:
+    do("scanbegin")
+    do("scanend"))",
+                                              kDriver});
+    ASSERT_TRUE(application->WaitFor("sessionbegin success"));
+    EXPECT_EQ(m_service->Stop(SIGTERM), 0);
+    ASSERT_TRUE(PollsAfter([&] { m_service = StartService(); }));
+    application->Say("");
+    ASSERT_TRUE(application->WaitFor("scanend")) << application->Output();
+    EXPECT_THAT(application->Output(), testing::HasSubstr("scanbegin success"));
+    EXPECT_EQ(application->Stop(SIGTERM), 128 + SIGTERM);
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 // The next start of the monitoring comes with the next look, after ten seconds.
 TEST_F(UsbPanel, BeginsWhenTheApplicationThatHeldTheScannerHasEnded)
 {
