@@ -103,9 +103,7 @@ std::optional<EOSSTS> COsUsbImpl::IoctlValue(const OsUsbRequest& request, EOSUSB
             OsLogError("usb>>> minimumdataxfer must be 4 bytes in size...%lu", request.ulData);
             return OS_STS_FAIL;
         }
-        if (request.pu8Data)
-            m_pod->m_u32MinimumDataXfer = ValueOf<uint32_t>(request.pu8Data);
-        returned = request.ulData;
+        returned = request.ulData;  // no transfer needs it
         return OS_STS_SUCCESS;
     default: return std::nullopt;
     }

@@ -164,7 +164,6 @@ struct OsUsbPod {
 
     OsUsbPerPipe<std::atomic<int>> m_alTimeout{};
     OsUsbPerPipe<std::atomic<OsUsbRetry>> m_aosusbretry{};
-    std::atomic<uint32_t> m_u32MinimumDataXfer = 0;
     std::atomic<size_t> m_sizetMaxChunkSize = 0;  // 0: not worked out yet
 
     // ---- The interrupt thread, under its mutex ----
