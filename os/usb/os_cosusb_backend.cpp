@@ -13,7 +13,10 @@ EOSSTS COsUsbImpl::CreateUsbBackEnd()
 {
     DeleteUsbBackEnd();
     OsUsbPod& pod = *m_pod;
-    const auto wake = [this] { WakeFollower(); };
+    const auto wake = [this] {
+        CancelPing();
+        WakeFollower();
+    };
     if (CLibusb::UseLibusb()) {
         if ((pod.m_poslibusb = OsNew<CLibusb>()))
             pod.m_posusblink = OsNew<OsUsbLink>(*pod.m_poslibusb, wake);

@@ -99,7 +99,15 @@ EOSSTS COsUsbImpl::StartPnpListWatch()
 void COsUsbImpl::NoteNews()
 {
     m_blNews = true;
+    CancelPing();
     WakeFollower();
+}
+
+// Not looked at yet.
+bool COsUsbImpl::HasNews()
+{
+    OsUsbLink* const link = m_pod->m_posusblink;
+    return m_blNews || (m_pod->m_lIsOpen && link && OsUsbIsBus(Wire()) && !link->plugevents.IsEmpty());
 }
 
 void* COsUsbImpl::FollowLaunchpad(void* argument)
@@ -210,7 +218,7 @@ bool COsUsbImpl::LookForScanner(bool told, bool inturn)
     if (m_turns.IsCalledOff() || (!held && !leaves))
         return true;
     if (leaves) {
-        if (!held || m_blNews || (*device ? IsInUse() : IsConnected())) {
+        if (!held || HasNews() || (*device ? IsInUse() : IsConnected())) {
             m_blNews = true;
             return true;
         }
@@ -256,7 +264,8 @@ COsUsbImpl::Place COsUsbImpl::TakeListed(const OsUsbFind& listed, bool used)
     return readdressed ? kReaddressed : kSame;
 }
 
-// A scanner that hangs still takes connections, and is waited for long: a close ends that.
+// A scanner that hangs still takes connections, and is waited for long. A close ends that, and so do news: it may have
+// arrived on the bus. They are looked at first, and then it is asked again.
 bool COsUsbImpl::Answers(const OsUsbFind& entry)
 {
     const auto run = [this](COsSocket& socket, const std::function<EOSSTS()>& attempt) {
@@ -265,12 +274,16 @@ bool COsUsbImpl::Answers(const OsUsbFind& entry)
             m_possocketPing = underway;
         };
         show(&socket);
-        const EOSSTS status = m_turns.IsCalledOff() ? OS_STS_CANCEL : attempt();
+        const EOSSTS status = m_turns.IsCalledOff() || HasNews() ? OS_STS_CANCEL : attempt();
         show(nullptr);
         return status;
     };
-    return OsUsbIsNetwork(entry.eosusbwire) &&
-           OsUsbPing(WatchAddressOf(entry), 1, entry.eossockettls, entry.szFolder, /*spoken=*/nullptr, run);
+    const bool answers = OsUsbIsNetwork(entry.eosusbwire) &&
+                         OsUsbPing(WatchAddressOf(entry), 1, entry.eossockettls, entry.szFolder, /*spoken=*/nullptr, run);
+    if (!HasNews())
+        return answers;
+    m_blNews = true;
+    return false;
 }
 
 void COsUsbImpl::CancelPing()

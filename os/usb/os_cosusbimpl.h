@@ -418,6 +418,7 @@ private:
     bool IsInUse();
     enum Place { kSame, kReaddressed, kMoved, kGone };  // where the list has the scanner
     Place TakeListed(const OsUsbFind& listed, bool used);
+    bool HasNews();
     bool Answers(const OsUsbFind& entry);
     void CancelPing();
     EOSSTS Reopen(OsUsbFind* entry);

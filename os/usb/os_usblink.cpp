@@ -322,6 +322,12 @@ std::optional<OsUsbPlugEvent> OsUsbPlugEvents::Take()
     return event;
 }
 
+bool OsUsbPlugEvents::IsEmpty()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_events.empty();
+}
+
 void OsUsbPlugEvents::Clear()
 {
     const std::lock_guard lock(m_mutex);

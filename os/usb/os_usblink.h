@@ -86,6 +86,7 @@ class OsUsbPlugEvents {
 public:
     void Push(OsUsbPlugEvent event);
     std::optional<OsUsbPlugEvent> Take();
+    bool IsEmpty();
     void Clear();
 
 private:

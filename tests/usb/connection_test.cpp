@@ -448,11 +448,16 @@ TEST_F(ConnectionOfTwoWires, ALostOneStaysOnUsbUntilItAnswersOnTheNetwork)
     ASSERT_THAT(m_client->Changes(2), ElementsAre(2, 1));
     COsSocket silent;
     ASSERT_EQ(silent.Create(OtherAddress().c_str(), "5000", OS_SOCKETTYPE_TCPIP, "silent"), OS_STS_SUCCESS);
-    ASSERT_EQ(silent.Listen(1), OS_STS_SUCCESS);
+    ASSERT_EQ(silent.Listen(10), OS_STS_SUCCESS);
     m_scanner->Do("unplug");
     WriteList(announced);
     ASSERT_EQ(silent.Accept(kTestPatienceMs), OS_STS_SUCCESS);  // it is asked there
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
+
+    // Which takes 20 s, unless it comes back on the bus.
+    m_scanner->Do("plug usb");
+    EXPECT_LT(TransportMs([&] { EXPECT_THAT(m_client->Changes(4), ElementsAre(2, 1, 2, 1)); }), 10000);
+    EXPECT_TRUE(m_client->Works());
 }
 
 TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
