@@ -37,7 +37,9 @@ EOSSTS COsUsbImpl::Close(bool disconnectonly, const char* caller, int line)
         return OS_STS_BUSY;
     }
     if (disconnectonly) {
-        if (const OsUsbOperation running(m_turns); running && HasSomethingOpen())
+        // After a move that failed nothing is open, but it is looked for.
+        const OsUsbOperation running(m_turns);
+        if (running && (HasSomethingOpen() || Presence() == OsUsbPresence::kGone))
             DropConnection(OsUsbPresence::kDropped);
     } else if (OsUsbExclusive exclusive(m_turns, /*wait=*/m_interruptthread != std::this_thread::get_id()); !exclusive) {
         // The move waits for the end of this very thread, and then goes no further.

@@ -50,8 +50,8 @@ void COsUsbImpl::NoteAway(OsUsbPresence presence)
     {
         const std::lock_guard lock(m_mutexEntry);
         m_presence = presence;
-        m_osusbinfo.eosusbconnection =
-            presence == OsUsbPresence::kClosed ? OS_USBCONNECTION_CLOSED : OS_USBCONNECTION_DISCONNECTED;
+        const bool closed = presence == OsUsbPresence::kClosed && !m_pod->m_lIsOpen;
+        m_osusbinfo.eosusbconnection = closed ? OS_USBCONNECTION_CLOSED : OS_USBCONNECTION_DISCONNECTED;
     }
     WakeFollower();
 }

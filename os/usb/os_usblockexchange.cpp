@@ -121,11 +121,14 @@ EOSSTS OsUsbLockExchange::Pass(bool reconnect, OsUsbIds* reported)
     m_pod.m_lLockId = static_cast<int>(ExchangeNumber(reply, "lockid"));
     if (OsUsbHas(reply, "<reportinquiry>"))
         TakeInquiry(reply);
+    const bool lost = m_pod.m_lIsOpen && !m_transport.IsConnected();
     m_transport.NoteThere();
     m_pod.m_blResourceLocked = true;  // so that the scanner hears of it when a pipe fails
     if (m_network && ConnectDataPipes() != OS_STS_SUCCESS) {
         m_pod.m_blHasInquiry = false;  // it may have other ports by now
         m_transport.DeviceUnlock(/*force=*/true);
+        if (lost)
+            m_transport.NoteAway(OsUsbPresence::kGone);
         return OS_STS_BUSY;
     }
     // An armed interrupt thread has ended with the last connection.
