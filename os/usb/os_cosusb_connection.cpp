@@ -214,7 +214,7 @@ EOSSTS COsUsbImpl::InvokeCallback(EOSUSBPIPE pipe, EOSUSBCALLBACK kind, OsUsbCal
     return status;
 }
 
-// The transport sees for itself.
+// The transport looks for itself.
 EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection)
 {
     OS_USB_FORWARD("usb>>> ", OS_STS_FAIL);
@@ -224,5 +224,6 @@ EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_eosusbconnection)
         OsLogError("usb>>> unrecognized a_eosusbconnection...%d", a_eosusbconnection);
         return OS_STS_FAIL;
     }
+    m_posusbimpl->WakeFollower();
     return OS_STS_SUCCESS;
 }
