@@ -10,6 +10,7 @@
 #include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_process.h"
 #include "os/monitor/os_monitorhabits.h"
 #include "os/usb/os_cosusb.h"
 
@@ -25,9 +26,17 @@ bool HandOverIsRunning(unsigned long pid)
     return pid > 0 && pid <= INT_MAX && COsThread::IsProcessRunning(pid);
 }
 
-bool HandOverIsProgram(unsigned long pid, const std::string& path)
+// Whether it is the program that has written this, and not a later one with its number.
+bool HandOverIsProgram(unsigned long pid, const char* info)
 {
-    if (path.empty() || !HandOverIsRunning(pid))
+    if (!HandOverIsRunning(pid))
+        return false;
+    // Of another user's program nothing else can be seen for sure.
+    const long long starttime = strtoll(OsUsbElement(info, "starttime").c_str(), nullptr, 10);
+    if (starttime > 0)
+        return starttime == OsGetProcessFacts(pid).starttime;
+    const std::string path = OsUsbElement(info, "path");
+    if (path.empty())
         return false;
     // It may have been started under another name: through a link, or as the interpreter of a script.
     char file[PATH_MAX] = "";
@@ -98,7 +107,7 @@ void OsUsbHandOver::CheckProgramInfo()
         return;  // it is just being written
 
     const unsigned long pid = strtoul(OsUsbElement(info, "pid").c_str(), nullptr, 10);
-    if (HandOverIsProgram(pid, OsUsbElement(info, "path"))) {
+    if (HandOverIsProgram(pid, info)) {
         OsLogDebug("event>>> program is running, unlocking so it can continue...");
         if (std::ranges::count(m_applications, pid) == 0)
             m_applications.push_back(pid);

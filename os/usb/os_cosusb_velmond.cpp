@@ -32,7 +32,6 @@ namespace {
 
 constexpr int kVelmondTraceMask = 0x8000;
 constexpr int kVelmondLookMs = 50;
-constexpr int kVelmondAnswerMs = 5000;
 constexpr int kPerUserFolders = 1;
 constexpr char kVelmondStarted[] = "ZOR_VELSTARTED";  // when this process or a parent last saw to the start
 
@@ -253,9 +252,8 @@ bool VelmondStart(const std::string& program, int waitms)
 
 // The service's event channel holds a USB scanner while it waits for a button. It lets go, for as long as this process
 // lives, when it finds this file, and deletes it then.
-void VelmondAskForScanner(int answerms)
+void VelmondAskForScanner(int lockms, int answerms)
 {
-    constexpr int kLockMs = 1000;
     char* list = nullptr;
     VelReadFile(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_PNPLIST).c_str(), &list, /*quiet=*/true);
     const OsPtr<char> owner(list);
@@ -264,11 +262,13 @@ void VelmondAskForScanner(int answerms)
         return;
 
     const std::string path = OsCfgReplaceAll(buttons, ".buttons", ".programinfo");
+    const auto pid = static_cast<int>(COsThread::GetProcessId());
     char text[1024];
     COsString::SStrPrintf(text, sizeof text,
-                          "<programinfo>\n\t<path><![CDATA[%s]]></path>\n\t<pid>%d</pid>\n</programinfo>\n",
-                          OsCfgSetting(OS_CFGTAG_APPLICATION), static_cast<int>(COsThread::GetProcessId()));
-    if (COsFile::WriteFile(path.c_str(), text, /*quiet=*/false, /*flush=*/false, kLockMs) == OS_STS_SUCCESS)
+                          "<programinfo>\n\t<path><![CDATA[%s]]></path>\n\t<pid>%d</pid>\n"
+                          "\t<starttime>%lld</starttime>\n</programinfo>\n",
+                          OsCfgSetting(OS_CFGTAG_APPLICATION), pid, OsGetProcessFacts(pid).starttime);
+    if (COsFile::WriteFile(path.c_str(), text, /*quiet=*/false, /*flush=*/false, lockms) == OS_STS_SUCCESS)
         VelmondWaitWhile(answerms, [&] { return COsFile::Exists(path.c_str()); });
 }
 
@@ -340,7 +340,7 @@ void COsUsb::StartVelmondDesktop(int a_iWaitMs, bool a_blWriteProgramInfo)
         s_velmondGivesScanner = true;
     // A service holds the scanner also when its start was left to somebody else.
     if (a_blWriteProgramInfo && (started || IsVelmondRunning(nullptr)))
-        VelmondAskForScanner(kVelmondAnswerMs);
+        VelmondAskForScanner(/*lockms=*/1000, /*answerms=*/5000);
 }
 
 void OsUsbAskServiceAgain()
@@ -348,7 +348,7 @@ void OsUsbAskServiceAgain()
     static std::atomic<long long> s_second = 0;  // whoever waits for the scanner asks once in each
     const long long now = COsTime::GetTimeStamp();
     if (s_velmondGivesScanner && s_second.exchange(now) != now && COsUsb::IsVelmondRunning(nullptr))
-        VelmondAskForScanner(/*answerms=*/0);
+        VelmondAskForScanner(/*lockms=*/100, /*answerms=*/0);
 }
 
 #undef VelmondTrace

@@ -223,14 +223,17 @@ TEST_F(UsbPanel, WorksOnTheNextScannerOfTheModelOnceTheFirstHasGone)
     EXPECT_TRUE(PressStartsOnce());
 }
 
-// The service forgets who has the scanner when that leaves, and when it starts anew itself.
+// The service forgets who has the scanner when that leaves, and when it starts anew itself. Of another user's program it
+// sees neither the file nor, behind a link, the name.
 TEST_F(UsbPanel, GivesTheScannerToAnApplicationThatWasOpenBefore)
 {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "python can't load a library that needs the sanitizer";
 #endif
     ASSERT_NO_FATAL_FAILURE(Begin());
-    const Running application = Start(kUser, {"python3", "-uc", R"(
+    AddUser("ben");
+    Run(kRoot, {"chmod", "-R", "a+rwX", getenv("UMOCKDEV_DIR")});
+    const Running application = Start("ben", {"python3", "-uc", R"(
 import ctypes, re, sys
 entry = ctypes.CDLL(sys.argv[1]).DriverEntry
 entry.restype = ctypes.c_char_p
