@@ -146,12 +146,14 @@ bool OsUsbSockets::HasEnded() const
 std::optional<OsUsbFailedPipe> OsUsbSockets::FindBroken() const
 {
     const std::lock_guard lock(m_mutex);
-    const auto broken = std::ranges::find_if(m_slots, [](const Share& slot) {
+    const auto broken = std::ranges::find_if(m_slots, [this](const Share& slot) {
         if (!slot || slot->closed)
             return false;
+        // Nothing more comes without the lock, however that was closed.
+        const bool locks = &slot == &m_slots[OS_USBPIPE_LOCKIN] || &slot == &m_slots[OS_USBPIPE_LOCKOUT];
         const bool left = slot->socket.HasPeerLeft();
         const bool breaks = slot->socket.IsBroken();
-        slot->closed = left && !breaks;
+        slot->closed = left && !breaks && !locks;
         return breaks;
     });
     if (broken == m_slots.end())

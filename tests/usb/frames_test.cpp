@@ -210,24 +210,27 @@ TEST_F(Frames, EveryPipeWouldNoticeThatTheNetworkIsGone)
     EXPECT_TRUE(OsTestWaitUntil([&] { return count(".. 01 [0-9A-F:]+ 02:00000[01]") == pipes; }));
 }
 
+// But for the lock's: without it nothing more comes.
 TEST_F(Frames, APipeThatTheScannerHasClosedIsNotBrokenWhenItForgetsIt)
 {
-    COsSocket scanner;
-    char port[8];
-    ASSERT_EQ(scanner.Create("127.0.0.1", "0", OS_SOCKETTYPE_TCPIP, "scanner"), OS_STS_SUCCESS);
-    ASSERT_EQ(scanner.Listen(1), OS_STS_SUCCESS);
-    scanner.GetAddress(nullptr, 0, port, sizeof port);
-    const auto pipe = std::make_shared<OsUsbPipeSocket>(/*outward=*/false);
-    ASSERT_EQ(pipe->socket.Connect("127.0.0.1", port), OS_STS_SUCCESS);
-    ASSERT_EQ(scanner.Accept(kTestPatienceMs), OS_STS_SUCCESS);
-    OsUsbSockets sockets;
-    sockets.Put(OS_USBPIPE_MGRIN, pipe);
-    scanner.Close(/*graceful=*/true);
-    ASSERT_TRUE(OsTestWaitUntil([&] { return sockets.HasEnded(); }));
-    EXPECT_FALSE(sockets.FindBroken());
-    pipe->socket.WriteString("x", nullptr);  // the answer is a reset
-    ASSERT_TRUE(OsTestWaitUntil([&] { return pipe->socket.IsBroken(); }));
-    EXPECT_FALSE(sockets.FindBroken());
+    for (const EOSUSBPIPE kind : {OS_USBPIPE_MGRIN, OS_USBPIPE_LOCKOUT}) {
+        COsSocket scanner;
+        char port[8];
+        ASSERT_EQ(scanner.Create("127.0.0.1", "0", OS_SOCKETTYPE_TCPIP, "scanner"), OS_STS_SUCCESS);
+        ASSERT_EQ(scanner.Listen(1), OS_STS_SUCCESS);
+        scanner.GetAddress(nullptr, 0, port, sizeof port);
+        const auto pipe = std::make_shared<OsUsbPipeSocket>(/*outward=*/false);
+        ASSERT_EQ(pipe->socket.Connect("127.0.0.1", port), OS_STS_SUCCESS);
+        ASSERT_EQ(scanner.Accept(kTestPatienceMs), OS_STS_SUCCESS);
+        OsUsbSockets sockets;
+        sockets.Put(kind, pipe);
+        scanner.Close(/*graceful=*/true);
+        ASSERT_TRUE(OsTestWaitUntil([&] { return sockets.HasEnded(); }));
+        EXPECT_FALSE(sockets.FindBroken());
+        pipe->socket.WriteString("x", nullptr);  // the answer is a reset
+        ASSERT_TRUE(OsTestWaitUntil([&] { return pipe->socket.IsBroken(); }));
+        EXPECT_EQ(sockets.FindBroken().has_value(), kind == OS_USBPIPE_LOCKOUT);
+    }
 }
 
 TEST_F(Frames, AnEchoMayArriveInPieces)
