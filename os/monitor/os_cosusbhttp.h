@@ -111,6 +111,7 @@ private:
     void UsbClose();
     EOSSTS MonitorUsb();
     EOSSTS ServeUsb();
+    bool WaitForLock();
     bool WaitForScanner();
     EOSSTS ReadUsb();
     bool PollUsb(EOSSTS& result);

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile; it tries again later
+constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile
+constexpr int kUsbChannelTakenLookMs = 1000;
 constexpr int kUsbChannelOpenLockMs = 1000;
 constexpr int kUsbChannelAsleepMs = 10000;
 constexpr int kUsbChannelUpdatedMs = 5000;
@@ -139,7 +140,10 @@ EOSSTS COsUsbHttp::ProgramInfoMonitor(const char* changedfile)
 EOSSTS COsUsbHttp::MonitorUsb()
 {
     m_pod->baseurl = "http://usb";
-    if (const EOSSTS opened = UsbOpen()) {
+    EOSSTS opened = UsbOpen();
+    for (; opened == OS_STS_BUSY && WaitForLock(); opened = UsbOpen())
+        UsbClose();
+    if (opened != OS_STS_SUCCESS) {
         if (opened != OS_STS_OFFLINE)
             OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
         UsbClose();
@@ -158,6 +162,16 @@ EOSSTS COsUsbHttp::MonitorUsb()
         OsLogDebug("event>>> COsUsbHttp::MonitorUsb: done waiting...%d", result);
     }
     return result;
+}
+
+// An application has the scanner, maybe for long. The buttons shall work soon after it. False when the channel stops.
+bool COsUsbHttp::WaitForLock()
+{
+    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
+    do
+        m_pod->monitorthread.WaitForEvent(kUsbChannelTakenLookMs, OS_UNIT, __LINE__);
+    while (!m_pod->stop && m_pod->transport->Lock(0) == OS_STS_BUSY);
+    return !m_pod->stop;
 }
 
 EOSSTS COsUsbHttp::ServeUsb()

@@ -256,17 +256,18 @@ for line in sys.stdin:
     EXPECT_TRUE(PressStartsOnce());
 }
 
-// The next start of the monitoring comes with the next look, after ten seconds.
-TEST_F(UsbPanel, BeginsWhenTheApplicationThatHeldTheScannerHasEnded)
+TEST_F(UsbPanel, BeginsSoonAfterTheApplicationThatHeldTheScannerHasEnded)
 {
+    Set("ForceNetInitializeButtonMonitoringDelay", "10000");  // as in life: no new start of the monitoring is waited for
     StartScanner({"--usb"});
     m_service = StartService();
     ASSERT_TRUE(WaitForRegistration());
     Tell("unplug");
     const Running holder = Hold("usbfeed*.lock");
     Tell("plug");
-    ASSERT_TRUE(WaitForLog("we'll try again soon"));
+    ASSERT_TRUE(WaitForLog("UsbOpen: Lock failed"));
     ASSERT_TRUE(PollsAfter([&] { holder->CloseInput(); }));
+    EXPECT_THAT(Logs(), testing::Not(testing::HasSubstr("ReconnectionThread waking up")));
     EXPECT_TRUE(PressStartsOnce());
 }
 
