@@ -141,7 +141,9 @@ EOSSTS COsUsbHttp::MonitorUsb()
 {
     m_pod->baseurl = "http://usb";
     EOSSTS opened = UsbOpen();
-    for (; opened == OS_STS_BUSY && WaitForLock(); opened = UsbOpen())
+    // Who started the channel takes it for started from then on: it has to try until it has the scanner.
+    const bool taken = opened == OS_STS_BUSY;
+    for (; taken && opened != OS_STS_SUCCESS && WaitForLock(); opened = UsbOpen())
         UsbClose();
     if (opened != OS_STS_SUCCESS) {
         if (opened != OS_STS_OFFLINE)
@@ -170,7 +172,7 @@ bool COsUsbHttp::WaitForLock()
     m_pod->SetMonitorStatus(OS_STS_SUCCESS);
     do
         m_pod->monitorthread.WaitForEvent(kUsbChannelTakenLookMs, OS_UNIT, __LINE__);
-    while (!m_pod->stop && m_pod->transport->Lock(0) == OS_STS_BUSY);
+    while (!m_pod->stop && m_pod->transport && m_pod->transport->Lock(0) == OS_STS_BUSY);
     return !m_pod->stop;
 }
 
