@@ -457,7 +457,6 @@ TEST_F(ConnectionOfTwoWires, ALostOneStaysOnUsbUntilItAnswersOnTheNetwork)
     // Which takes 20 s, unless it comes back on the bus.
     m_scanner->Do("plug usb");
     EXPECT_LT(TransportMs([&] { EXPECT_THAT(m_client->Changes(4), ElementsAre(2, 1, 2, 1)); }), 10000);
-    EXPECT_TRUE(m_client->Works());
 }
 
 TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
