@@ -357,7 +357,7 @@ TEST_P(Bus, SignalsToItsThreadsChangeNothing)
     // Without an open device the event thread sleeps in the library.
     ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
     m_scanner.Do("unplug");
-    m_scanner.Do("lock notowner 1");
+    m_scanner.Do("lock notowner 1000");  // it is looked for again after a second
     m_scanner.Do("plug");
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("unable to acquire device lock...<16>"); }));
     for (int round = 0; round < 50; ++round) {
@@ -366,6 +366,7 @@ TEST_P(Bus, SignalsToItsThreadsChangeNothing)
         usleep(1000);
     }
     m_scanner.Do("unplug");
+    m_scanner.Do("lock notowner 0");
     m_scanner.Do("plug");
     ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
     ASSERT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);  // the unlock that ends the return drops unread replies
