@@ -2,9 +2,7 @@
 
 #include "apps/velmond/vel_cvelmond.h"
 
-#include <fcntl.h>
 #include <malloc.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -15,6 +13,7 @@
 #include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
+#include "os/core/os_standardstreams.h"
 
 const char* g_szOsXml =
     "<arguments>\n"
@@ -34,15 +33,6 @@ void KeepHeapSmall()
     constexpr int kOwnPagesFrom = 128 * 1024;  // bytes; such a block goes back to the system when it is freed
     mallopt(M_MMAP_THRESHOLD, kOwnPagesFrom);
     mallopt(M_ARENA_MAX, 1);
-}
-
-// Who starts us may have closed them. Then what a library prints would go into a file or a pipe of ours.
-void OpenStandardStreams()
-{
-    int stream;
-    while ((stream = open("/dev/null", O_RDWR)) >= 0 && stream <= STDERR_FILENO) {
-    }
-    close(stream);
 }
 
 char s_szUsername[128];
@@ -137,7 +127,7 @@ int VelMain(int argc, const char** argv)
 {
     constexpr int kNoProgramObject = 10;
     KeepHeapSmall();
-    OpenStandardStreams();
+    OsOpenStandardStreams();
     const bool entitled = !VelIsService({argv, argv + argc}) || VelBecomeUser(const_cast<char* const*>(argv));
     CDesktopMode::CatchSignals();
     if (!*COsCfg::GetUsername())
