@@ -10,6 +10,7 @@
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
 #include "db/core/db_flatbed.h"
+#include "db/core/db_papersource.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
@@ -503,18 +504,10 @@ void CDatabase::GetPatchToggleState(EDBBIN bin, char* text, int size)
 // Whether nothing comes from a flatbed.
 bool CDatabase::IsPapersourceADFSpecific()
 {
-    switch (const int source = GetCurrentLongFromId(DB_ID_PAPERSOURCE)) {
-    case DB_ID_PAPERSOURCE_ENUM_ADF:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750: return true;
-    default:
-        if (source < DB_ID_PAPERSOURCE_ENUM_AUTO || source > DB_ID_PAPERSOURCE_ENUM_ELEVATOR300PLATEN)
-            OsLogSerious("Unknown papersource...");
-        return false;
-    }
+    const DbSheetsFrom from = DbSheetsFromSource(GetCurrentLongFromId(DB_ID_PAPERSOURCE));
+    if (from == DbSheetsFrom::Unknown)
+        OsLogSerious("Unknown papersource...");
+    return from == DbSheetsFrom::Feeder;
 }
 
 EDBID_FIRMWARE CDatabase::GetFirmware()

@@ -1,9 +1,11 @@
 #define OS_UNIT "dev_cdevimpl"
 // Diagnostics move single parts of the scanner. While they are open, a thread keeps those moving that are set to "cycle".
 
+#include <algorithm>
 #include <iterator>
 
 #include "db/core/db_cdatabase.h"
+#include "db/core/db_papersource.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/module/replies/dp_reports.h"
@@ -29,14 +31,6 @@ constexpr DiagCycle kDiagCycles[] = {
     {DB_ID_DIAGFLATBED, 0},    {DB_ID_DIAGBACKGROUNDFRONT, 3}, {DB_ID_DIAGBACKGROUNDREAR, 3},
 };
 
-// The paper sources at which an elevator can stop, from its first such position on.
-constexpr int kDiagFirstStop = DB_ID_DIAGELEVATOR_ENUM_ADF;
-constexpr EDBID_PAPERSOURCE kDiagStops[] = {
-    DB_ID_PAPERSOURCE_ENUM_ADF,         DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250,
-    DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750,
-};
-constexpr int kDiagStopCount = std::size(kDiagStops);
-
 // One bit for each paper source that can be chosen now; all bits without such a setting.
 unsigned DiagPaperSources(CDatabase* database)
 {
@@ -44,9 +38,9 @@ unsigned DiagPaperSources(CDatabase* database)
     if (!datum)
         return ~0u;
     unsigned sources = 0;
-    for (const EDBID_PAPERSOURCE source : kDiagStops)
-        if (database->EnumHasCurrentItem(datum, source))
-            sources |= 1u << source;
+    for (const DbFeederSource& row : kDbFeederSources)
+        if (database->EnumHasCurrentItem(datum, row.feeder))
+            sources |= 1u << row.feeder;
     return sources;
 }
 
@@ -57,11 +51,11 @@ int DiagNextElevator(int last, unsigned sources)
         return DB_ID_DIAGELEVATOR_ENUM_UP;
     if (last == DB_ID_DIAGELEVATOR_ENUM_UP)
         return DB_ID_DIAGELEVATOR_ENUM_DOWN;
-    const int first = last < kDiagFirstStop ? 0 : last - kDiagFirstStop + 1;
-    for (int i = 0; i < kDiagStopCount; ++i) {
-        const int stop = (first + i) % kDiagStopCount;
-        if (sources >> kDiagStops[stop] & 1)
-            return kDiagFirstStop + stop;
+    const DbFeederSource* row = std::ranges::find(kDbFeederSources, last, &DbFeederSource::elevator);
+    for (size_t i = 0; i < std::size(kDbFeederSources); ++i) {
+        row = std::end(kDbFeederSources) - row > 1 ? row + 1 : kDbFeederSources;
+        if (sources >> row->feeder & 1)
+            return row->elevator;
     }
     return last;
 }

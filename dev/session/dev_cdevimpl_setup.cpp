@@ -5,6 +5,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_cdbdatum.h"
+#include "db/core/db_papersource.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"
@@ -56,20 +57,10 @@ bool CDevImpl::DecideFlatbedState()
         database->GetCurrentLongFromId(DB_ID_INPUTDOCUMENT) == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
         return decide(false);
 
-    switch (database->GetCurrentLongFromId(DB_ID_PAPERSOURCE)) {
-    case DB_ID_PAPERSOURCE_ENUM_ADF:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750: return decide(false);
-    case DB_ID_PAPERSOURCE_ENUM_PLATEN: return decide(true);
-    case DB_ID_PAPERSOURCE_ENUM_AUTO:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100PLATEN:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250PLATEN:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR300PLATEN:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR500PLATEN:
-    case DB_ID_PAPERSOURCE_ENUM_ELEVATOR750PLATEN: {
+    switch (DbSheetsFromSource(database->GetCurrentLongFromId(DB_ID_PAPERSOURCE))) {
+    case DbSheetsFrom::Feeder: return decide(false);
+    case DbSheetsFrom::Flatbed: return decide(true);
+    case DbSheetsFrom::Both: {
         // Paper in the feeder goes first.
         constexpr int kPaper = 2;
         const bool preview = database->GetCurrentLongFromId(DB_ID_PREVIEWMODE) == kDbTrue;
@@ -79,8 +70,10 @@ bool CDevImpl::DecideFlatbedState()
         database->SetFeederEmpty(m_pod->devdevice->IsFeederLoaded() != kPaper);
         return decide(false);
     }
-    default: OsLogError("Unknown papersource..."); return false;
+    case DbSheetsFrom::Unknown: break;
     }
+    OsLogError("Unknown papersource...");
+    return false;
 }
 
 EDEVSTS CDevImpl::SetAttributes(bool settingsonly, bool flatbed)

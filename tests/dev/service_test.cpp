@@ -14,6 +14,7 @@
 
 #include "db/core/db_cdbdatum.h"
 #include "db/core/db_cdbversion.h"
+#include "db/core/db_papersource.h"
 #include "dev/data/dev_cdevdata_files.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevimpl.h"
@@ -281,6 +282,11 @@ TEST_F(Service, MovesAnElevatorFromOnePaperSourceToTheNext)
     EXPECT_EQ(m_module.Tasks().size(), 3U);
     device.m_pod->diagnostic.papersources = 0;  // nowhere to go
     EXPECT_EQ(move(), DB_ID_DIAGELEVATOR_ENUM_ADF);
+
+    // No scan would begin from one that isn't known.
+    const DbLookup2* const sources = m_database->LookupEdbid(DB_ID_PAPERSOURCE);
+    for (int source = 1; m_database->LookupDbEnum(sources, source); ++source)
+        EXPECT_NE(DbSheetsFromSource(source), DbSheetsFrom::Unknown) << source;
 }
 
 TEST_F(Service, OpensNoDiagnosticsThatTheScannerRefuses)

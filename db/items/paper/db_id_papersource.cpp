@@ -1,24 +1,13 @@
 #define OS_UNIT "db_id_papersource"
 // Where the sheets come from. A source "with flatbed" scans from the flatbed while the feeder is empty.
 
+#include <ranges>
+
+#include "db/core/db_papersource.h"
 #include "db/items/db_rules.h"
 #include "os/core/os_habits.h"
 
 namespace {
-
-// The feeder's sources, each with its combination, in the order in which the user sees the combinations.
-struct PaperSourcePair {
-    int feeder;
-    int withflatbed;
-};
-constexpr PaperSourcePair kPaperSourcePairs[] = {
-    {DB_ID_PAPERSOURCE_ENUM_ADF, DB_ID_PAPERSOURCE_ENUM_AUTO},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100PLATEN},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250PLATEN},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300PLATEN},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500PLATEN},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750PLATEN},
-};
 
 bool HasPaperSourceFlatbed()
 {
@@ -32,9 +21,9 @@ int WithoutFlatbed(int source)
 {
     if (source == DB_ID_PAPERSOURCE_ENUM_PLATEN)
         return DB_ID_PAPERSOURCE_ENUM_ADF;
-    for (const PaperSourcePair& pair : kPaperSourcePairs)
-        if (source == pair.withflatbed)
-            return pair.feeder;
+    for (const DbFeederSource& row : kDbFeederSources)
+        if (source == row.withflatbed)
+            return row.feeder;
     return source;
 }
 
@@ -43,11 +32,9 @@ int PaperSourceOfFeeder(CPAPERSOURCE* item, int source)
 {
     if (source != DB_ID_PAPERSOURCE_ENUM_PLATEN)
         return WithoutFlatbed(source);
-    for (const int elevator :
-         {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300,
-          DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100})
-        if (item->HasCurrentItem(elevator))
-            return elevator;
+    for (const DbFeederSource& row : kDbFeederSources | std::views::reverse)
+        if (item->HasCurrentItem(row.feeder))
+            return row.feeder;
     return DB_ID_PAPERSOURCE_ENUM_ADF;
 }
 
@@ -74,20 +61,20 @@ EDBSTS CPAPERSOURCE::FixDefault()
     if (!HasPaperSourceFlatbed()) {
         DbFilteredList(this);
         DeleteDefaultItem(DB_ID_PAPERSOURCE_ENUM_PLATEN);
-        for (const PaperSourcePair& pair : kPaperSourcePairs)
-            DeleteDefaultItem(pair.withflatbed);
+        for (const DbFeederSource& row : kDbFeederSources)
+            DeleteDefaultItem(row.withflatbed);
         value = WithoutFlatbed(value);
         preferred = WithoutFlatbed(preferred);
     } else if (DbItems()->ConfigEnumExists("papersource", "adf", DB_CONFIGTARGET_MODEL)) {
         DbFilteredList(this);
         AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_PLATEN);
-        for (const PaperSourcePair& pair : kPaperSourcePairs)
-            if (HasDefaultItem(pair.feeder))
-                AddDefaultItem(pair.withflatbed);
+        for (const DbFeederSource& row : kDbFeederSources)
+            if (HasDefaultItem(row.feeder))
+                AddDefaultItem(row.withflatbed);
     } else {
         DeleteDefaultItem(DB_ID_PAPERSOURCE_ENUM_AUTO);
-        for (const PaperSourcePair& pair : kPaperSourcePairs)
-            DeleteDefaultItem(pair.feeder);
+        for (const DbFeederSource& row : kDbFeederSources)
+            DeleteDefaultItem(row.feeder);
     }
     FixDefaultReset();
 
