@@ -43,12 +43,8 @@ public:
     // Leaves what the application that opened the session wants its users to see; all when nothing would be left.
     void LimitToApplication();
     bool IsLimited() const { return m_limited; }
-    // What the profile that is being applied says of this setting. Where that is left out, or where it says nothing and the
-    // model's default is left out, another value has taken its place.
-    enum class Said : uint8_t { Nothing, Offered, LeftOut };
-    void NoteSaid(Said said) { m_said = said; }
-    bool IsOverruled() const { return m_limited && (m_said == Said::Nothing ? m_nodefault : m_said == Said::LeftOut); }
-    int MatchAcrossBins();  // whether the four side bins offer the same choice
+    bool LacksModelDefault() const { return m_nodefault; }  // these limits leave it out
+    int MatchAcrossBins();                                  // whether the four side bins offer the same choice
 
 private:
     static constexpr int kInlineItems = 16;
@@ -78,6 +74,5 @@ private:
     CDbEnum* m_profilecontainer = nullptr;
     bool m_selection = false;
     bool m_limited = false;
-    bool m_nodefault = false;  // they leave out the model's default
-    Said m_said = Said::Nothing;
+    bool m_nodefault = false;
 };

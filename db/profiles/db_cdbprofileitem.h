@@ -4,6 +4,7 @@
 
 #include <array>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "db/core/db_types.h"
 #include "os/config/os_coscfg.h"
 
+class CDbEnum;
 class COsXml;
 class DbProfileParts;
 struct DbProfileText;
@@ -117,6 +119,9 @@ public:
     bool ValidateStampGraphicFile(CDbDatum* datum, DbLookup2* lookup, const char* text);
     bool ValidateEcdo(CDbDatum* datum, DbLookup2* lookup, const char* text);
     EOSSTS HandleUnsupportedAdfTimeoutResponse();
+    // Whether the application's limits leave out what the profile said of this setting when it was applied or, where it said
+    // nothing, the model's default. Another value has taken its place.
+    bool IsOverruled(const CDbEnum& list) const;
     void FixCurrentAccessAll();
     bool IsProfileModified();
 
@@ -193,4 +198,5 @@ private:
     char m_id[32] = "";
     char m_type[32] = "";
     char m_name[kDbProfileNameBytes + 1] = "";
+    std::map<const CDbDatum*, bool> m_isoffered;  // for each setting in the document that was applied last
 };

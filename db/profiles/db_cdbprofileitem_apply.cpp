@@ -59,6 +59,7 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     const bool isreset = !quiet && !IsPartialGroup(group);
     const bool isgiven = filename && filename[0];
     const bool hasdocument = isgiven || m_filename[0];
+    m_isoffered.clear();
     DbProfileText file;
     COsXml xml;
     // One that can't be read leaves the settings as they are.
@@ -224,10 +225,7 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
         }
         return;
     }
-    CDbEnum* const list = static_cast<CDbEnum*>(datum->Base());
-    const bool isoffered = m_database->EnumHasCurrentItem(datum, entry->value);
-    list->NoteSaid(isoffered ? CDbEnum::Said::Offered : CDbEnum::Said::LeftOut);
-    if (isoffered)
+    if ((m_isoffered[datum->Base()] = m_database->EnumHasCurrentItem(datum, entry->value)))
         return DbStore(datum, entry->value);
 
     switch (id) {
@@ -248,6 +246,12 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
         return;
     default: OsLogDebug("Discarding unsupported value from profile...%d %d <%s>", id, entry->value, text); return;
     }
+}
+
+bool CDbProfileItem::IsOverruled(const CDbEnum& list) const
+{
+    const auto said = m_isoffered.find(&list);
+    return list.IsLimited() && (said == m_isoffered.end() ? list.LacksModelDefault() : !said->second);
 }
 
 void CDbProfileItem::ApplySorting(const DbProfileText& file, COsXml& xml, const char* group)

@@ -274,8 +274,6 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
     m_database->SorterResetXml(DB_SORTER_FEATURES_ALL);
     const bool reset = DbVisitSettings([all](CDbDatum* datum) {
         datum->SetHasOwnValue(false);
-        if (datum->GetWindow() == 0 && datum->GetContainerType() == DB_CONTAINERTYPE_ENUM)
-            static_cast<CDbEnum*>(datum)->NoteSaid(CDbEnum::Said::Nothing);
         return !DbIsReset(datum, all) ? DbVisit::Skipped : DefaultReset(datum) ? DbVisit::Handled : DbVisit::Failed;
     });
     if (!reset)

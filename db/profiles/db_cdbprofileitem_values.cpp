@@ -32,7 +32,7 @@ EOSSTS CDbProfileItem::SetCurrentEnumList(DbLookup2* lookup, CDbDatum* datum, CO
         if (!accepted) {
             list->DeleteAllCurrentItems();
             DbStore(datum, entry->value);
-            list->NoteSaid(CDbEnum::Said::Offered);
+            m_isoffered[list] = true;
             accepted = true;
         }
         list->AddCurrentItem(entry->value);

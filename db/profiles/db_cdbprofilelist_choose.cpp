@@ -53,7 +53,7 @@ void CDbProfileListImpl::FollowLimits()
             continue;
         CDbEnum* const list = static_cast<CDbEnum*>(datum);
         const bool isoutside = list->IsLimited() && !list->HasDefaultItem(list->GetCurrentLongNoCallback());
-        if (!isoutside && !list->IsOverruled())
+        if (!isoutside && !Current()->IsOverruled(*list))
             continue;
         if (isoutside)
             list->SetCurrentLong(list->GetDefaultItem(0));
