@@ -74,7 +74,7 @@ public:
     void SetName(const char* name);
     void SetOnlyName(const char* name);  // in all languages
 
-    // No two states of saved profiles have the same one.
+    // Each state of saved settings has another one. A new name or picture changes none.
     unsigned GetRevision() const { return m_revision; }
     void NoteSaved() { m_revision = ++s_revisions; }
     bool HoldsTheSame(const CDbProfileItem& other) const { return m_content == other.m_content; }

@@ -55,7 +55,6 @@ EOSSTS CDbProfileItem::Write(const DbProfileParts& document)
         OsLogError("Write failed...<%s>", m_filename);
         return OS_STS_FAIL;
     }
-    NoteSaved();
     m_content = std::hash<std::string>()(DbSoundText(text));
     return OS_STS_SUCCESS;
 }
@@ -95,7 +94,10 @@ EOSSTS CDbProfileItem::Save(CDbProfileItem* share)
         document.KeepUnknown(former, m_database);
     }
     const EOSSTS status = Write(document);
-    return status == OS_STS_SUCCESS ? FinishSave(share) : status;
+    if (status != OS_STS_SUCCESS)
+        return status;
+    NoteSaved();
+    return FinishSave(share);
 }
 
 EOSSTS CDbProfileItem::SaveNew(CDbProfileItem* share, const CDbProfileItem* installed)
@@ -113,6 +115,8 @@ EOSSTS CDbProfileItem::SaveNew(CDbProfileItem* share, const CDbProfileItem* inst
         else
             document.TakeSettings(former);
     }
+    if (!share)
+        m_revision = installed->m_revision;
     const EOSSTS status = Write(document);
     return status == OS_STS_SUCCESS && share ? FinishSave(share) : status;
 }

@@ -205,13 +205,12 @@ EOSSTS CDbProfileListImpl::CreateFile(const NewProfile& wanted)
         OsDelete(failed);
         return OS_STS_FAIL;
     }
-    const bool isapplied = wanted.withsettings || m_applied == GetRevisions();
     OsDelete(m_items[slot]);
     m_items[slot] = item;
     m_current = slot;
     if (installed)
         installed->SetProfileHidden(true);
-    if (isapplied)
+    if (wanted.withsettings)
         m_applied.first = item->GetRevision();
     m_folderchanged = true;
     return OS_STS_SUCCESS;
@@ -351,7 +350,6 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
                                                                                    .withsettings = false})
                                                                      : OS_STS_SUCCESS;
 
-    const bool isapplied = m_applied == GetRevisions();
     const unsigned installed = current->IsProfileInstalled() ? FindInstalled(*current) : kSlots;
     const EOSSTS status =
         current->Rename(hasname ? name : nullptr, graphicfilename, installed < kSlots ? m_items[installed] : nullptr);
@@ -359,8 +357,6 @@ EOSSTS CDbProfileListImpl::Rename(const char* name, const char* graphicfilename)
         OsLogError("Rename failed...<%s>", name ? name : "");
         return status;
     }
-    if (isapplied)
-        m_applied = GetRevisions();
     m_folderchanged = true;
     return OS_STS_SUCCESS;
 }

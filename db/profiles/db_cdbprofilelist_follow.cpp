@@ -253,8 +253,5 @@ void CDbProfileListImpl::KeepNumber(CDbProfileItem& item)
     if (file == m_files.end() || !file->second.own)
         return;
     const auto turn = LockFolder();
-    const bool isapplied = m_applied == GetRevisions();
     item.KeepNumber();
-    if (isapplied)
-        m_applied = GetRevisions();
 }

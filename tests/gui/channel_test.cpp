@@ -78,12 +78,14 @@ TEST_F(Channel, OkTakesChangesOfALockedProfileBack)
 TEST_F(Channel, CancelCountsAsOkOnlyInTheWindowThatChangedTheProfiles)
 {
     Open(kSheet);
-    for (const bool creates : {true, false}) {
+    EXPECT_EQ(Set("profile", "Black and white"), "success");
+    for (const bool renames : {true, false}) {
         ShowAgain();
-        EXPECT_TRUE(!creates || window.Status("create", "<id>profile</id><text>Mine</text>") == "success");
+        EXPECT_TRUE(!renames || window.Status("rename", "<id>profile</id><text>Mine</text>") == "success");
         EXPECT_EQ(window.Status("requestcancel"), "success");
-        EXPECT_EQ(Event("uibutton"), creates ? "ok" : "cancel");
+        EXPECT_EQ(Event("uibutton"), renames ? "ok" : "cancel");
         EndWindow();
+        EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "profilestate"), "current");
     }
 }
 
