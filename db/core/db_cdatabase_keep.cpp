@@ -144,7 +144,6 @@ DbSnapshot CDatabase::Keep()
     kept.language = GetCurrentLongNoCallback(FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE));
     kept.copyimages = m_state->copyimages;
     kept.flatbed = *m_state->flatbed;
-    kept.pagesizelimit = CDbDatum::ms_pdatumcommon->pagesizelimit;
     return kept;
 }
 
@@ -187,7 +186,6 @@ void CDatabase::PutBack(const DbSnapshot& kept)
     kept.sorting(sameprofile);
     m_state->copyimages = kept.copyimages;
     *m_state->flatbed = kept.flatbed;
-    CDbDatum::ms_pdatumcommon->pagesizelimit = kept.pagesizelimit;
 
     NotifyResetAll();
     for (size_t i = 0; i < std::size(kKeptDifferences); ++i) {

@@ -28,7 +28,6 @@ struct DbDatumCommon {
     DbMakeXml* makexml;
     CDbDatum* modified;  // the setting whose change started the running cycle
     int32_t windows;
-    DbLiftedLength pagesizelimit;
     bool languagesregistered;  // the scanner's languages are known to the process
     bool languageapplied;      // and the one chosen is in use
 };
@@ -104,7 +103,8 @@ public:
     void TakeBack();  // the former value, without a word
 
     // Long values
-    int GetCurrentLong();  // asks the scanner first, when a callback is registered
+    int GetCurrentLong();                                    // asks the scanner first, when a callback is registered
+    virtual int GetUsersLong() { return GetCurrentLong(); }  // also while a rule has put another value in its place
     int GetCurrentLongNoCallback() const { return Current().load(std::memory_order_relaxed); }
     int GetOwnDefaultLong() const { return m_long.value; }
     int GetPreviousLong() const { return m_long.previous; }

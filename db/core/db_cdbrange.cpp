@@ -67,7 +67,14 @@ void CDbRange::Reset()
     if (const CDbDatum* const base = Base())
         SetCurrentLong(base->GetOwnDefaultLong());
     m_current = m_default;
+    m_users = {};
     GetDbNotify()->Set(DB_NOTIFY_CONSTRAINT, this);
+}
+
+int CDbRange::GetUsersLong()
+{
+    const int now = GetCurrentLong();
+    return now == m_users.replacement ? m_users.value : now;
 }
 
 namespace {
@@ -186,6 +193,8 @@ void CDbRange::CopyState(DbStateCopy& copy)
         copy.Number(limits->max);
         copy.Number(limits->step);
     }
+    copy.Number(m_users.value);
+    copy.Number(m_users.replacement);
 }
 
 // Whether the setting may be shown as one value for all sides: the supported sides offer the same limits.

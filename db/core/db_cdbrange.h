@@ -31,6 +31,9 @@ public:
     using CDbDatum::MakeXml;
     void CopyState(DbStateCopy& copy) override;
 
+    // A rule that has put its value in the place of the user's tells that one, which counts until another is set.
+    void KeepUsersLong(int value) { m_users = {value, GetCurrentLongNoCallback()}; }
+    int GetUsersLong() override;
     int MatchAcrossBins();
 
 private:
@@ -40,4 +43,7 @@ private:
     };
     Limits m_current;
     Limits m_default;
+    struct {
+        int32_t value, replacement;
+    } m_users = {};
 };

@@ -41,7 +41,6 @@ struct DbSnapshot {
     int language = 0;
     int32_t copyimages = 0;
     DbFlatbed flatbed;
-    DbLiftedLength pagesizelimit = {};
 };
 
 // Writes the state of settings down, or puts it back: each kind of setting lists what belongs to its state, once for both.

@@ -110,13 +110,6 @@ enum EDBSCANSOURCE : int32_t {
 enum EDBAPI : int32_t { DB_API_UNDEFINED = 0, DB_API_DRIVER = 1 };
 enum EDBLOADMETHOD : int32_t { DB_LOADMETHOD_UNDEFINED = 0, DB_LOADMETHOD_RESOURCE = 1 };
 
-// A length that another one has lifted, and the user's own.
-struct DbLiftedLength {
-    int32_t users, given;
-
-    int32_t UsersOf(int32_t now) const { return given != 0 && now == given ? users : now; }
-};
-
 // Choices of the session's override commands; 0 is none.
 struct DbOverride {
     int32_t documenttype;

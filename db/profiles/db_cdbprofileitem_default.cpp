@@ -279,7 +279,6 @@ EOSSTS CDbProfileItem::ResetToDatabaseResource(bool all)
     if (!reset)
         return OS_STS_FAIL;
     m_database->GetFlatbed()->Forget();
-    CDbDatum::ms_pdatumcommon->pagesizelimit = {};
     FixCurrentAccessAll();
 
     const bool taken = DbVisitSettings([&](CDbDatum* datum) {

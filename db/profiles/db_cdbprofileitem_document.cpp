@@ -114,12 +114,7 @@ bool DocumentValues::AddValue(const char* element, const DbLookup2& lookup, CDbD
     case DB_CONTAINERTYPE_ENUM:
         AddName(element, lookup, m_database->GetCurrentLong(datum), lookup.id == DB_ID_STAMPGRAPHICFILENAME);
         return true;
-    case DB_CONTAINERTYPE_RANGE: {
-        const int value = m_database->GetCurrentLong(datum);
-        const bool isliftable = lookup.id == DB_ID_PAGESIZELIMIT;
-        m_task.AddArgument(element, isliftable ? CDbDatum::ms_pdatumcommon->pagesizelimit.UsersOf(value) : value);
-        return true;
-    }
+    case DB_CONTAINERTYPE_RANGE: m_task.AddArgument(element, datum->GetUsersLong()); return true;
     case DB_CONTAINERTYPE_STRING:
         if (const char* const text = m_database->GetCurrentString(datum))
             DbAddCdata(m_task, element, lookup.id == DB_ID_MULTIFEEDSOUND ? DbFileName(text) : text);

@@ -22,7 +22,6 @@ void CDbProfileListImpl::PutBackStart(bool all)
             datum->MarkCopied();
     }
     m_database->GetFlatbed()->Forget();
-    CDbDatum::ms_pdatumcommon->pagesizelimit = m_start.pagesizelimit;
 }
 
 // The current slot stays when its profile can't be applied.

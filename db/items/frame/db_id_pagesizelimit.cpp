@@ -3,21 +3,18 @@
 // user wants with that.
 
 #include <algorithm>
-#include <utility>
 
 #include "db/items/db_rules.h"
 
 static void FollowFrames(CPAGESIZELIMIT* item)
 {
-    DbLiftedLength& lifted = CDbDatum::ms_pdatumcommon->pagesizelimit;
     const int max = item->GetMax();
     const int least = std::clamp(DbItems()->GetHeightMax(item), std::min(item->GetDefaultMin(), max), max);
-    const int now = item->GetCurrentLong();
-    const int users = lifted.UsersOf(now);
+    const int users = item->GetUsersLong();
     const int value = std::clamp(users, least, max);
-    lifted = value > users ? DbLiftedLength{users, value} : DbLiftedLength{};
-    if (value != now || least != item->GetMin())
+    if (value != item->GetCurrentLong() || least != item->GetMin())
         item->SetCurrent(value, least, max, item->GetDefaultStep());
+    item->KeepUsersLong(std::min(users, value));
 }
 
 EDBSTS CPAGESIZELIMIT::FixDefault()
@@ -43,8 +40,9 @@ EDBSTS CPAGESIZELIMIT::FixCurrent()
 {
     if (DbWasModified({DB_ID_PHYSICALHEIGHTADJUST})) {
         // The frames may be shorter now, and what the sheet limits is the user's own length.
-        const DbLiftedLength lifted = std::exchange(ms_pdatumcommon->pagesizelimit, {});
-        SetCurrent(lifted.UsersOf(GetCurrentLong()), GetDefaultMin(), GetMax(), GetDefaultStep());
+        const int users = GetUsersLong();
+        SetCurrent(users, GetDefaultMin(), GetMax(), GetDefaultStep());
+        KeepUsersLong(users);
         const EDBSTS status = DbItems()->FixRangeFromPhysicalHeightAdjust(this, false, false);
         if (!DbIsProfileApplied())
             FollowFrames(this);
