@@ -37,7 +37,7 @@ void SetIfSupported(CDatabase* database, EDBID id, int value)
 CDriver::CDriver(const char* interfaceopen, DrvTurns& turns)
     : m_reply(OsNew<COsXmlTask>(nullptr, kReplyBytes)), m_eventreply(OsNew<COsXmlTask>(nullptr, kEventReplyBytes)),
       m_database(OsNew<CDatabase>(interfaceopen)), m_commands(OsNew<CDrvProcessCommands>(this)),
-      m_dev(OsNew<CDev>(m_database, this, FlatbedAfterAdf, static_cast<CDevData*>(nullptr), &m_devdata)),
+      m_dev(OsNew<CDev>(m_database, this, FlatbedAfterAdf, /*data=*/nullptr, /*dataout=*/nullptr)),
       m_gui(OsNew<CDrvGuiImpl>(this)), m_turns(turns)
 {
     s_drvGui = m_gui;

@@ -11,7 +11,6 @@
 
 class CDatabase;
 class CDev;
-class CDevData;
 class CDrvGuiImpl;
 class CDrvProcessCommands;
 class COsXmlTask;
@@ -43,7 +42,6 @@ public:
     CDatabase* GetDatabase() { return m_database; }
     CDev* GetDev() { return m_dev; }
     CDrvGuiImpl* GetGui() { return m_gui; }
-    CDevData* GetDevData() { return m_devdata; }
 
     // The lasting lock on the scanner, from resourcebegin or scanbegin on.
     EDEVSTS HoldScanner();
@@ -77,7 +75,6 @@ private:
     COsXmlTask* m_eventreply;  // its own buffer: events are asked for while a command runs
     CDatabase* m_database;
     CDrvProcessCommands* m_commands;
-    CDevData* m_devdata = nullptr;  // belongs to the device
     CDev* m_dev;
     CDrvGuiImpl* m_gui;
     CDrvAssistant m_assistant;
