@@ -430,9 +430,10 @@ TEST_F(Service, PacksItsLogs)
     const std::string own = OsCfgSetting(OS_CFGTAG_LOGDIRECTORY);
     OsTestInstallation::Write(own + "/detailed.log", "");
     std::filesystem::resize_file(own + "/detailed.log", 70 << 20);
-    OsTestInstallation::Write(own + "/his.log", "");
-    std::filesystem::resize_file(own + "/his.log", 65 << 20);
-    EXPECT_EQ(chown((own + "/his.log").c_str(), 1, 1), 0);
+    const std::string his = model + "profiles/his.log";  // where no crowd keeps it out
+    OsTestInstallation::Write(his, "");
+    std::filesystem::resize_file(his, 65 << 20);
+    EXPECT_EQ(chown(his.c_str(), 1, 1), 0);
     std::filesystem::create_directory_symlink(own, own + "/itself");
     std::string nested = own + "/nested";
     for (int i = 0; i < 40; ++i)
@@ -478,8 +479,7 @@ TEST_F(Service, PacksItsLogs)
         EXPECT_THAT(packed, Not(HasSubstr(absent)));
     // The search reads every log that is left.
     std::filesystem::remove_all(out);
-    for (const std::string& large :
-         {own + "/detailed.log", own + "/his.log", model + "app/log.20250101000000000000/long.log"})
+    for (const std::string& large : {own + "/detailed.log", his, model + "app/log.20250101000000000000/long.log"})
         std::filesystem::remove(large);
     EXPECT_FALSE(m_installation.IsLogged("diary"));
 

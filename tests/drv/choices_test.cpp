@@ -161,6 +161,10 @@ TEST_F(Choices, OfOneSideReachTheOther)
         {{"inputdocument=onesidedrear", "sidesdifferent=true", "papersource=flatbed", "imageformat=gray_8",
           "imageresolutionx=300_dpi"},
          "flatbed gray_8 300_dpi "},
+        // What the front gets later is for both again.
+        {{"inputdocument=onesidedrear", "imageresolutionx@rearcolor=300_dpi", "inputdocument=twosided",
+          "imageresolutionx@frontcolor=100_dpi"},
+         "front rgb_24 100_dpi rear rgb_24 100_dpi "},
         {{"papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"}, "front rgb_24 200_dpi "},
         {{"sidesdifferent=true", "windowenabled@frontbitonal=true", "windowenabled@frontcolor=false", "papersource=flatbed",
           "sidesdifferent=false", "papersource=adf"},
@@ -213,6 +217,12 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     }
     Choose({"patchtogglemode=none", "papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"});
     EXPECT_EQ(Current("inputdocument"), "onesidedfront") << "the user's own choice";
+
+    Choose({"profile=Default", "imagecroppingmode=longpaper", "papersource=flatbed"});
+    EXPECT_EQ(Status("setmany", "<id>papersource</id><value>adf</value><id>imageformat</id><value>none</value>"),
+              "badvalue");
+    Choose({"papersource=adf"});
+    EXPECT_EQ(Current("imagecroppingmode") + " " + Current("inputdocument"), "longpaper twosided");
 
     Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "windowenabled@rearbitonal=true",
             "papersource=flatbed", "papersource=adf"});

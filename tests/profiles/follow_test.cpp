@@ -75,11 +75,11 @@ TEST(ProfileFollow, EachProgramGetsWhatWasSavedLast)
     other();
     EXPECT_EQ(program.Contrast(), 0) << "the settings stay until a profile is chosen";
     EXPECT_TRUE(program.Shown().contains("Letters*"));
+    EXPECT_EQ(program.Database()->ProfileCreate("Mine", nullptr), 0);
     EXPECT_EQ(program.Database()->ProfileSetCurrent("Letters"), 0);
     EXPECT_EQ(program.Contrast(), 7);
     EXPECT_EQ(program.Get(DB_ID_ENERGYSTAR), 30);
     EXPECT_EQ(program.Database()->ProfileCreate("Theirs", nullptr), 4);
-    EXPECT_EQ(program.Database()->ProfileCreate("Mine", nullptr), 0);
     program.Save("Color", 6);
     EXPECT_EQ(program.Database()->ProfileSetCurrent("Letters"), 0);
 
