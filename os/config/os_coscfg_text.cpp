@@ -104,8 +104,12 @@ ssize_t OsCfgReadText(const char* path, char* buffer, size_t size, bool* own)
 
 bool OsCfgNeedsOwnFile(std::string_view setting)
 {
-    constexpr std::string_view kNames[] = {"DebugDisplayLength", "DebugSockets", "ForceLibcurl", "ForceLibssl",
-                                           "ForcePlaySound"};
+    constexpr std::string_view kNames[] = {
+#define OS_CFG_TAG(number, symbol, name, value)
+#define OS_CFG_OWN_TAG(number, symbol, name, value) name,
+#include "os/config/os_coscfg_tags.inc"
+#undef OS_CFG_TAG
+    };
     return std::ranges::any_of(kNames, [=](std::string_view name) { return OsCfgIsSame(name, setting); });
 }
 

@@ -17,8 +17,7 @@
 // OsIsOwnFile.
 ssize_t OsCfgReadText(const char* path, char* buffer, size_t size, bool* own = nullptr);
 
-// The settings that count only in such a file: they name a library or a program, or have the pictures that are scanned put
-// into files for all. They have the same names in every section.
+// The settings that count only in such a file: the rows OS_CFG_OWN_TAG. They have the same names in every section.
 bool OsCfgNeedsOwnFile(std::string_view setting);
 
 // Runs a program without a shell (its name and its arguments, ended by a null) and reads what it prints, at most
