@@ -91,6 +91,8 @@ public:
     void TakeNames(const CDbProfileItem& source);  // the stored one, too
     // Either is taken: who chooses a profile gives the stored name, who looks at the list sees the other.
     bool IsNamed(const char* name) const;
+    // Whether this is the user's version of the installed profile of that name, and still called as that one is.
+    bool StandsInFor(const char* name) const { return !m_names.empty() && m_original == name; }
 
     // Where the picture lies now; empty when it is gone.
     const char* FindGraphic();
@@ -189,6 +191,7 @@ private:
     std::string m_numbered;
     bool m_isnumberstored = false;
     std::vector<DbProfileName> m_names;
+    std::string m_original;          // the stored name of the installed profile whose names these are
     std::optional<Shared> m_shared;  // as the file has them
     char m_version[16] = "";
     char m_family[32] = "";

@@ -52,7 +52,9 @@ EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed)
     } else if (strcmp(GetLocaleText(nullptr), installed->GetLocaleText(nullptr)) != 0) {
         m_names.clear();
     } else {
-        TakeNames(*installed);
+        // The stored name stays: former drivers made it the shown one, and applications have begun with that since then.
+        m_names = installed->m_names;
+        m_original = installed->m_name;
     }
     return OS_STS_SUCCESS;
 }

@@ -79,6 +79,15 @@ void CDbProfileListImpl::FixSheetHeight()
         m_database->FixCurrentAll(height);
 }
 
+unsigned CDbProfileListImpl::FindNamed(const char* name) const
+{
+    unsigned slot =
+        Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0; });
+    if (slot == kSlots)
+        slot = Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && item.StandsInFor(name); });
+    return slot;
+}
+
 EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
 {
     if (m_loadedbutnotset) {
@@ -105,8 +114,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
     if (!name || !name[0])
         return ApplyCurrent();
 
-    const unsigned slot =
-        Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0; });
+    const unsigned slot = FindNamed(name);
     if (slot == kSlots) {
         OsLogError("name not found...<%s>", name);
         return OS_STS_FAIL;

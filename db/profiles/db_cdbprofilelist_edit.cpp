@@ -395,9 +395,8 @@ EOSSTS CDbProfileListImpl::Delete(const char* next)
     }
     const CDbProfileItem* chosen = nullptr;
     if (next && next[0]) {
-        const unsigned slot =
-            Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), next) == 0; });
-        if (slot == kSlots || strcmp(current->GetName(), next) == 0) {
+        const unsigned slot = FindNamed(next);
+        if (slot == kSlots || slot == m_current) {
             OsLogError("profile not found...<%s>", next);
             return OS_STS_BUSY;
         }

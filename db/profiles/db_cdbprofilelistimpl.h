@@ -89,6 +89,8 @@ private:
         return Find([](const CDbProfileItem& item) { return !item.IsProfileHidden(); });
     }
 
+    unsigned FindNamed(const char* name) const;  // the one that an application means
+
     // A file of the user's folder, as it was when it was read.
     struct File {
         OsFileStamp stamp;

@@ -311,8 +311,15 @@ TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
     begin("de_deu");
     EXPECT_EQ(Shown(), (Names{"Black and white", "Color", "Default*", "Grayscale"}));
 
-    // A model without that profile. Its new name is the same for everybody.
+    // A former version stored the name that the user saw.
     std::string text = OsTestInstallation::Read(Folder("20260101080000002.profile"));
+    std::string former = text;
+    OsTestInstallation::Write(Folder("20260101080000002.profile"), former.replace(former.find("Color"), 5, "Farbe"));
+    begin("de_deu");
+    for (const char* const name : {"Color", "Farbe"})
+        EXPECT_EQ(Database()->ProfileSetCurrent(name), 0) << name;
+
+    // A model without that profile. Its new name is the same for everybody.
     std::filesystem::remove(Folder("20260101080000002.profile"));
     OsTestInstallation::Write(Folder("7.profile"), text.replace(text.find("20260101080000002"), 17, "7"));
     ASSERT_EQ(Database()->ProfileSetCurrent("Color (2)"), 0);
