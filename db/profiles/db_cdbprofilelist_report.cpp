@@ -42,6 +42,7 @@ const char* CDbProfileListImpl::ReportProfileList()
 {
     if (!m_report)
         return nullptr;
+    TellApart();  // in the session's language, which comes after the load
     const unsigned changed = Find([](const CDbProfileItem& item) {
         return item.IsProfileInstalled() && item.IsProfileUser() && !item.IsProfileReadonly();
     });
