@@ -82,6 +82,7 @@ public:
     // While another profile has the same name, this one is shown with a number, as "Color (2)". When the stored names are
     // the same, it is also chosen by that; KeepNumber then makes it the name in the file. 0 takes the number away.
     void SetNumber(int number, bool isstored);
+    bool IsChosenByNumber() const { return m_isnumberstored; }
     void KeepNumber();
 
     // Display names by language ("en_usa" or "l_en_usa"; null: the user's).

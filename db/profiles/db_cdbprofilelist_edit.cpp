@@ -243,14 +243,12 @@ EOSSTS CDbProfileListImpl::SaveCurrent()
     }
     if (!current->IsProfileUser())
         return CreateFile({.installed = current});
-    // The name of a profile that has been deleted may be another one's by now.
-    if (IsGone(*current) && Find([&](const CDbProfileItem& item) {
-                                return &item != current && !item.IsProfileHidden() && item.IsNamed(current->GetName());
-                            }) < kSlots) {
-        OsLogError("Name is inuse...<%s>", current->GetName());
-        return OS_STS_BUSY;
-    }
-    const EOSSTS status = current->Save(m_items[0]);
+    // The name of a profile that has been deleted may be another one's by now: then it gets the one that the list shows.
+    EOSSTS status = OS_STS_SUCCESS;
+    if (IsGone(*current) && current->IsChosenByNumber())
+        status = current->Rename(current->GetName(), /*graphicfilename=*/nullptr, /*installed=*/nullptr);
+    if (status == OS_STS_SUCCESS)
+        status = current->Save(m_items[0]);
     if (status != OS_STS_SUCCESS) {
         OsLogError("Save failed...");
         return status;

@@ -169,7 +169,7 @@ void CDbProfileListImpl::RemoveMissing()
             }) < kSlots;
         const bool isback = installed < kSlots && !hasother && !m_items[installed]->IsProfileFiltered();
         if (slot == m_current && HasChosen()) {
-            if (!isback || file != m_files.end()) {
+            if (!isback || COsFile::Exists(item->GetFilename())) {  // damaged, or deleted: its file stays, hidden
                 m_folder = {};
                 continue;
             }
@@ -218,12 +218,12 @@ void CDbProfileListImpl::TellApart()
     std::set<std::string> stored;
     std::set<std::string> shown;
     enum Rank { kFixed, kCopy, kOwn, kConverted, kKept };
-    const auto rank = [](const CDbProfileItem& item) {
-        // Somebody has kept a copy of the file: "<id> (copy).profile".
+    const auto rank = [this](const CDbProfileItem& item) {
+        // Somebody has kept a copy of the file: "<id> (copy).profile". One that has been deleted gives way like that.
         const bool iskept =
             item.GetDriverVersion()[0] && DbFileName(item.GetFilename()) != item.GetId() + std::string(kDbProfileEnding);
         return !item.IsProfileUser() || item.IsProfileReadonly() ? kFixed
-               : iskept                                          ? kKept
+               : iskept || IsGone(item)                          ? kKept
                : item.IsProfileInstalled()                       ? kCopy
                : item.GetDriverVersion()[0]                      ? kOwn
                                                                  : kConverted;

@@ -64,6 +64,18 @@ TEST(ProfileFollow, EachProgramGetsWhatWasSavedLast)
         ASSERT_EQ(other.Database()->ProfileSetCurrent("Briefe"), 0);
         EXPECT_EQ(other.Contrast(), 3);
     });
+    add([](FollowProgram& other) {
+        ASSERT_EQ(other.Database()->ProfileSetCurrent("Ours"), 0);
+        ASSERT_EQ(other.Database()->ProfileDelete("Default"), 0);
+        other.SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 4);
+        ASSERT_EQ(other.Database()->ProfileCreate("Ours", nullptr), 0);
+    });
+    add([](FollowProgram& other) {
+        ASSERT_EQ(other.Database()->ProfileSetCurrent("Ours"), 0);
+        EXPECT_EQ(other.Contrast(), 4);
+        ASSERT_EQ(other.Database()->ProfileSetCurrent("Ours (2)"), 0);
+        EXPECT_EQ(other.Contrast(), 2);
+    });
     size_t next = 0;
     const auto other = [&] {
         steps[next]->Go();
@@ -88,6 +100,16 @@ TEST(ProfileFollow, EachProgramGetsWhatWasSavedLast)
     program.SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 3);
     EXPECT_EQ(program.Database()->ProfileCreate(nullptr, nullptr), 0) << "under its new name";
     EXPECT_EQ(program.Database()->ProfileRestoreInstalledProfiles(/*force=*/false), 0);
+    other();
+
+    program.Save("Color", 6);
+    EXPECT_EQ(program.Database()->ProfileRename("Ours", nullptr), 0);
+    other();
+    EXPECT_TRUE(program.Shown().contains("Ours (2)*")) << "the deleted one is still in use";
+    EXPECT_EQ(program.Database()->ProfileSetCurrent("Ours (2)"), 0);
+    EXPECT_EQ(program.Contrast(), 6);
+    program.SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 2);
+    EXPECT_EQ(program.Database()->ProfileCreate(nullptr, nullptr), 0);
     other();
 }
 
