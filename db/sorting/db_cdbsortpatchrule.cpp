@@ -106,7 +106,7 @@ EOSSTS CDbSortPatchRule::Validate()
     for (const Value value : {Type, DeleteImage, Destination, FollowingMode})
         kFields[value].Of(*this).SetAccess(DbSortShown(enabled));
     if (enabled && IsForAll()) {
-        SetSortPatchFollowingMode("none");
+        SetSortPatchFollowingMode(m_pDbSorter->FirstValue(kFields[FollowingMode].setting, "none").c_str());
         m_followingmode.SetAccess(DB_ACCESS_DISABLED);
     }
     SetFollowingAccess(enabled);

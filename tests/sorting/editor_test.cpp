@@ -352,7 +352,8 @@ TEST(SortLimits, ScannerMayListOneEntryLess)
             const std::string rule = "<sort" + kind + "rule></sort" + kind + "rule>";
             const std::string config =
                 OsTestTag("sort" + kind + "config",
-                          kind == "barcode" ? "<sortbarcoderulegroup>" + rule + "</sortbarcoderulegroup>" : rule);
+                          OsTestTag("sort" + kind + "enable", "true") +
+                              (kind == "barcode" ? "<sortbarcoderulegroup>" + rule + "</sortbarcoderulegroup>" : rule));
             CDbSorter* const sorter = database->GetDbSorter();
             sorter->ResetReplyStatus();
             const bool added = OsPtr<char>(sorter->ProcessSortmgrSend(OsTestTag("sortmgrset", config).c_str())) &&
