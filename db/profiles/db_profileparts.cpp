@@ -39,7 +39,7 @@ bool PartsIsKnown(EDBID id, const std::string& element)
     if (!DbProfilePlace::Parse(element, place) || place.window < 0 || place.window >= kDbWindows)
         return element == "enum";
     const CDbDatum* const datum = CDbDatum::ms_pdatumcommon->slot[place.window][id][place.bin];
-    return datum && datum->GetAccess() != DB_ACCESS_UNDEFINED;
+    return datum && DbIsProfileAccess(datum->GetAccess());
 }
 
 }  // namespace
@@ -99,7 +99,8 @@ void DbProfileParts::KeepUnknown(const DbProfileParts& former, CDatabase* databa
         const EDBID id = lookup ? static_cast<EDBID>(lookup->id) : EDBID{};
         const auto mine = std::ranges::find(m_settings, kept.keyword, &Setting::keyword);
         if (mine == m_settings.end()) {
-            if (!lookup || !PartsIsKnown(database, id))
+            const auto isknown = [id](const Part& value) { return PartsIsKnown(id, value.name); };
+            if (!lookup || !PartsIsKnown(database, id) || std::ranges::none_of(kept.values, isknown))
                 m_settings.push_back(kept);
             continue;
         }

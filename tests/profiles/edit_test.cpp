@@ -371,9 +371,10 @@ TEST_F(Profiles, SmallerScannerLeavesWhatItDoesntHave)
     ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0) << "not only the machine's value";
     ASSERT_EQ(Database()->SetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1, "mine"), 0);
     Set(DB_ID_PRINTERINDEX, 7);
+    SetImage(DB_ID_BACKGROUND, DB_BIN_COLOR_FRONT, DB_ID_BACKGROUND_ENUM_WHITE);
     ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
 
-    Restart("feeder");
+    Restart("feeder -background_adf=white");
     ASSERT_EQ(Database()->ProfileSetCurrent("Mine"), 0);
     ASSERT_EQ(Database()->ProfileRename("Ours", nullptr), 0);
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
@@ -386,6 +387,7 @@ TEST_F(Profiles, SmallerScannerLeavesWhatItDoesntHave)
     }
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
     EXPECT_EQ(Get(DB_ID_PRINTERINDEX), 7);
+    EXPECT_EQ(GetImage(DB_ID_BACKGROUND, DB_BIN_COLOR_FRONT), DB_ID_BACKGROUND_ENUM_WHITE);
     EXPECT_STREQ(Database()->GetCurrentStringFromId(DB_ID_STAMPTEXTMESSAGE1), "mine");
     EXPECT_EQ(Get(DB_ID_ENERGYSTAR), 30);
 }
