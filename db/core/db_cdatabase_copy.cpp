@@ -331,7 +331,8 @@ bool CDatabase::HasOwnValues()
 {
     bool own = false;
     ForBothSides([&](CDbDatum* front, CDbDatum* rear) {
-        own = own || ((front->HasOwnValue() || rear->HasOwnValue()) && !IsSameChoice(this, front, rear));
+        own = own ||
+              ((front->HasOwnValue() || rear->HasOwnValue()) && GetLinkedSide(front) && !IsSameChoice(this, front, rear));
     });
     return own;
 }
