@@ -228,7 +228,7 @@ const char* CDevDevice::ScannerEntry(EDBID_FIRMWARE firmware, COsXmlTask* task, 
     if (!m_database || !task)
         return nullptr;
     // A flatbed that is part of the feeder scanner has no module of its own.
-    if (m_database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL))
+    if (m_database->ConfigExists("inquiryflatbed", DB_CONFIGTARGET_MODEL) && !IsLoaded(kDevFlatbed))
         firmware = DB_ID_FIRMWARE_ENUM_ADF;
     if (firmware < 0 || firmware >= kDevModuleSlots)
         return nullptr;

@@ -373,6 +373,8 @@ TEST_P(Flawless, SessionLeavesNoErrorsInTheLog)
         EXPECT_TRUE(line.kind != 'A' && line.kind != 'E') << line.unit << ": " << line.text;
 }
 
-INSTANTIATE_TEST_SUITE_P(, Flawless, testing::Values("inquiry feeder", "inquiry everything", "accessory zor_platen"));
+INSTANTIATE_TEST_SUITE_P(, Flawless,
+                         testing::Values("inquiry feeder", "inquiry everything", "accessory zor_platen",
+                                         "inquiry everything\naccessory zor_platen"));
 
 }  // namespace
