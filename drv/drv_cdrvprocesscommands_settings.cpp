@@ -360,20 +360,11 @@ const char* CDrvProcessCommands::Setmany()
     const DbStateScope command(database, DB_STATE_COMMAND);
     const DbStateScope set(database, DB_STATE_SET);
     const DbSnapshot before = database->Keep();
-    std::vector<std::pair<CDbDatum*, int>> told;  // numbers that only the scanner holds, such as a magnification
     database->NotifyResetAll();
     for (const Setting& setting : m_settings) {
-        CDbDatum* const datum = FindDatum(setting);
-        if (datum && datum->GetContainerType() == DB_CONTAINERTYPE_RANGE && datum->IsToldByScanner() &&
-            datum->LivesInScanner())
-            told.emplace_back(datum, datum->GetCurrentLong());
         const char* const word = SetOne(setting);
-        if (strcmp(word, kSuccess) == 0)
-            continue;
-        for (; !told.empty(); told.pop_back())
-            if (told.back().first->GetCurrentLongNoCallback() != told.back().second)
-                database->SetCurrentLong(told.back().first, told.back().second, /*force=*/false);
-        return Refuse(before, word);
+        if (strcmp(word, kSuccess) != 0)
+            return Refuse(before, word);
     }
     m_driver->m_gui->Action(DRV_GUIACTION_UPDATEVALUES, nullptr);
     return AnswerChanges();

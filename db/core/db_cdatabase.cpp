@@ -97,6 +97,7 @@ CDatabase::CDatabase(const char* interfaceopen)
     m_state->config = OsNew<CDbConfig>(this);
     m_state->sorter = OsNew<CDbSorter>(this);
     m_state->flatbed = OsNew<DbFlatbed>();
+    m_state->told = OsNew<std::vector<DbToldValue>>();
 
     NewSentinels<CUNDEFINED>(EDBID{}, "UNDEFINED");
     NewMachine();
@@ -111,7 +112,7 @@ bool CDatabase::IsWhole() const
 {
     return m_state && m_state->reply && m_state->reply->GetTaskBuffer() && m_state->version && m_state->lookup &&
            m_state->labels && m_state->frame && m_state->stamps && m_state->profiles && m_state->config && m_state->sorter &&
-           m_state->flatbed && HasAllItems();
+           m_state->flatbed && m_state->told && HasAllItems();
 }
 
 CDatabase::~CDatabase()
@@ -129,6 +130,7 @@ CDatabase::~CDatabase()
     OsDelete(m_state->ia);
     OsDelete(m_state->sorter);
     OsDelete(m_state->flatbed);
+    OsDelete(m_state->told);
     OsFree(m_state->interfaceopen);
     for (auto& data : m_state->data)
         OsFree(data.text);

@@ -1,6 +1,7 @@
 #define OS_UNIT "db_cdatabase"
 // Keeping all settings, and putting them back exactly as they were.
 
+#include <algorithm>
 #include <cstring>
 
 #include "db/core/db_cdatabase_state.h"
@@ -144,6 +145,7 @@ DbSnapshot CDatabase::Keep()
     kept.language = GetCurrentLongNoCallback(FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE));
     kept.copyimages = m_state->copyimages;
     kept.flatbed = *m_state->flatbed;
+    kept.told = m_state->told->size();
     return kept;
 }
 
@@ -167,6 +169,12 @@ void CDatabase::PutBack(const DbSnapshot& kept)
     for (CDbDatum* const datum : kept.settings)
         if (datum->LivesInScanner())
             sent.emplace_back(datum, KeptCurrentOf(datum));
+    for (auto& told = *m_state->told; told.size() > kept.told; told.pop_back()) {
+        CDbDatum* const datum = told.back().datum;
+        if (std::ranges::find(sent, datum, [](const auto& one) { return one.first; }) == sent.end())
+            sent.emplace_back(datum, KeptCurrentOf(datum));
+        datum->SetCurrentLongSimple(told.back().former);
+    }
 
     CDbDatum* const language = FindDirect(DB_BIN_MACHINE, DB_ID_LANGUAGE);
     if (language->GetCurrentLongNoCallback() != kept.language) {

@@ -1,8 +1,16 @@
 #pragma once
 // What one open database holds. Only the files of CDatabase include this.
 
+#include <vector>
+
 #include "db/core/db_cdatabase.h"
 #include "db/core/db_simulate.h"
+
+// A value that only the scanner holds, as it was before a change.
+struct DbToldValue {
+    CDbDatum* datum;
+    int32_t former;
+};
 
 struct DbModelText {
     char text[32];
@@ -20,6 +28,7 @@ struct DbDatabaseState {
     CDbIa* ia;  // created by the default cycle for models that have image addresses
     CDbSorter* sorter;
     DbFlatbed* flatbed;
+    std::vector<DbToldValue>* told;  // all such changes, the latest last
     COsXmlTask* reply;
     int32_t taskid;
     int32_t replyid;

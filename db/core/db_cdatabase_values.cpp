@@ -187,6 +187,10 @@ EDBSTS CDatabase::SetCurrentLong(CDbDatum* datum, int value, bool force)
             value = min;
         }
     }
+    // A counter that the settings window resets stays so, also after its Cancel: the part is new.
+    const bool counter = datum->GetLookup() && datum->GetLookup()->groups == DB_GROUP_METER && TestDbState(DB_STATE_GUI);
+    if (datum->IsToldByScanner() && datum->LivesInScanner() && !TestDbState(DB_STATE_DEVICEEXCHANGE) && !counter)
+        m_state->told->push_back({datum, datum->GetCurrentLongNoCallback()});
     datum->SetCurrentLong(value);
     if (!force)
         FixCurrentAll(datum);

@@ -41,6 +41,7 @@ struct DbSnapshot {
     int language = 0;
     int32_t copyimages = 0;
     DbFlatbed flatbed;
+    size_t told = 0;  // changes so far of what only the scanner holds
 };
 
 // Writes the state of settings down, or puts it back: each kind of setting lists what belongs to its state, once for both.

@@ -216,8 +216,11 @@ TEST_F(Requests, AListIsSetWholeOrNotAtAll)
     EXPECT_EQ(window.Status("setvaluelist", good), "success");
     EXPECT_EQ(Of("contrast", "frontbitonal_00") + Of("contrast", "rearbitonal_00"), "55");
     EXPECT_EQ(window.Status("setvaluelist", Listed("contrast", "frontbitonal_00", "6")), "success");
+    const std::string inscanner = window.Value("magnificationfrontx");
+    EXPECT_EQ(Change("magnificationfrontx", "3") + Change("magnificationfrontx", "4"), "successsuccess");
     EXPECT_EQ(window.Status("requestcancel"), "success");
     EXPECT_EQ(Of("contrast", "frontbitonal_00"), "0");
+    EXPECT_EQ(window.Value("magnificationfrontx"), inscanner);
     EXPECT_EQ(Element(Send("get", Tag("id", "profileitem")), "profilestate"), "current");
 }
 
