@@ -9,7 +9,6 @@
 #include "db/core/db_cdbnotify.h"
 #include "db/core/db_cdbrange.h"
 #include "db/core/db_cdbstring.h"
-#include "db/core/db_flatbed.h"
 #include "db/core/db_papersource.h"
 #include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
@@ -342,7 +341,6 @@ void CDatabase::CopySidesDifferent()
     if (GetCurrentLongFromId(DB_ID_SIDESDIFFERENT) != kDbFalse)
         return;
     EndOwnValues(/*onlyequal=*/false);
-    m_state->flatbed->NoteLinked();
     const int input = GetCurrentLongFromId(DB_ID_INPUTDOCUMENT);
     if (input == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED || input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT) {
         CopyFromSrcBinToDstBin(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);

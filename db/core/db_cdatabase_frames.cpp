@@ -146,12 +146,17 @@ std::optional<int> CDatabase::GetPageOffset(EDBID_WINDOW window, EDBBIN bin, boo
     int size = DbSupportedValue(window, DB_ID_WINDOWSIZE, bin, DB_ID_WINDOWSIZE_ENUM_NONE);
     if (size == DB_ID_WINDOWSIZE_ENUM_NONE)
         size = DbSupportedValue(0, DB_ID_SUPPORTEDSIZES, DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES_ENUM_NONE);
-    if (size == DB_ID_SUPPORTEDSIZES_ENUM_NONE)
-        return std::nullopt;
     const auto mode = static_cast<EDBID_CROPPINGMODE>(DbSupportedValue(window, DB_ID_CROPPINGMODE, bin));
-    return Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), IsPageCentred(mode, flatbed),
-                                         GetCurrentLongFromId(DB_ID_PHYSICALWIDTH),
-                                         GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST), DB_ID_FRAMEXOFFSET);
+    const auto length = [&](EDBID id) {
+        return Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), IsPageCentred(mode, flatbed),
+                                             GetCurrentLongFromId(DB_ID_PHYSICALWIDTH),
+                                             GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST), id);
+    };
+    // While a profile is applied, its frame comes before the size that it makes.
+    if (size == DB_ID_SUPPORTEDSIZES_ENUM_NONE ||
+        length(DB_ID_FRAMEWIDTH) != DbSupportedValue(window, DB_ID_FRAMEWIDTH, bin))
+        return std::nullopt;
+    return length(DB_ID_FRAMEXOFFSET);
 }
 
 // One value of the current frame as it fits the sheet.

@@ -1,11 +1,11 @@
 #pragma once
 // The way from the feeder to the flatbed and back. What a flatbed can't have is changed by many rules: rears, long paper,
-// patch sheets. This keeps the former values around them, and gives them back with the feeder, unless the user has chosen
-// others meanwhile.
+// patch sheets. So the state of all that they change is kept, and comes back with the feeder; then what the user has chosen
+// on the flatbed is chosen anew, in his order.
 
 #include <vector>
 
-#include "db/core/db_types.h"
+#include "db/core/db_cdbdatum.h"
 
 class DbFlatbed {
 public:
@@ -14,10 +14,8 @@ public:
     void AfterPass(CDbDatum* changed);
 
     // The user has chosen the setting's value, maybe the one that it had.
-    void NoteChoice(CDbDatum* datum);
-    void NoteReset(CDbDatum* datum);
-    // The sides are no longer different: the feeder's rears will follow the fronts, whatever cameras they had.
-    void NoteLinked() { m_fronts = 0; }
+    void NoteChoice(CDbDatum* datum) { Note(datum, datum->GetCurrentLongNoCallback()); }
+    void NoteReset(CDbDatum* datum) { Note(datum, datum->GetOwnDefaultLong()); }  // the flatbed may not offer the default
     // Other settings have taken the place of all that was chosen.
     void Forget();
 
@@ -25,23 +23,22 @@ public:
     bool IsPlaced(CDbDatum* offset) const;
 
 private:
-    struct Value {
+    struct Former {
         CDbDatum* datum;
-        int32_t former, given;
+        int32_t value;
+        std::vector<int32_t> state;  // empty when the flatbed has left it alone
+    };
+    struct Choice {
+        CDbDatum* datum;
+        int32_t value;
     };
 
-    void KeepChanges();
+    void Note(CDbDatum* datum, int value);
     void GoBack(CDbDatum* changed);
-    void PutBackSides(const DbFlatbed& visit);
-    void PutBackValues(const DbFlatbed& visit);
     void MovePages(bool toflatbed);
-    bool IsChosen(const CDbDatum* datum) const;
 
-    bool m_on = false;                // the paper source is the flatbed
-    bool m_known = false;             // and was the feeder before
-    int m_fronts = 0;                 // the cameras on it at first, as bits 1 << bin; 0 when the rears follow
-    std::vector<Value> m_values;      // what has changed with the source
-    std::vector<CDbDatum*> m_chosen;  // on the flatbed, in the user's order
-    std::vector<Value> m_offsets;     // of the frames, before they went into the flatbed's corner
-    std::vector<Value> m_placed;      // offsets that the user has set
+    bool m_on = false;             // the paper source is the flatbed
+    std::vector<Former> m_feeder;  // all settings with the former source; none when the flatbed came with a profile
+    std::vector<Choice> m_chosen;  // on the flatbed, in the user's order
+    std::vector<Choice> m_placed;  // offsets that the user has set
 };

@@ -221,6 +221,8 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     }
     Choose({"patchtogglemode=none", "papersource=flatbed", "inputdocument=onesidedfront", "papersource=adf"});
     EXPECT_EQ(Current("inputdocument"), "onesidedfront") << "the user's own choice";
+    Choose({"inputdocument=onesidedrear", "papersource=flatbed", "windowenabled@rearcolor=false", "papersource=adf"});
+    EXPECT_EQ(Pages(), "rear rgb_24 200_dpi ") << "one image is left";
 
     Choose({"profile=Default", "imagecroppingmode=longpaper", "papersource=flatbed"});
     EXPECT_EQ(Status("setmany", "<id>papersource</id><value>adf</value><id>imageformat</id><value>none</value>"),
@@ -235,10 +237,35 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     Choose({"imageoffsetx=1200", "papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
 
-    Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=7200", "papersource=flatbed"});
+    // Of two settings that rule out each other, the same one is in use.
+    Choose({"profile=Default", "imagemerge=frontonright", "splitdocumentcount=intothreeimages", "papersource=flatbed",
+            "papersource=adf"});
+    EXPECT_EQ(Element(Send("get", "<id>imagemerge</id>"), "access"), "readwrite");
+    Choose({"papersource=flatbed", "splitdocumentcount=intotwoimages", "papersource=adf"});
+    EXPECT_NE(Element(Send("get", "<id>imagemerge</id>"), "access"), "readwrite") << "the other one was chosen last";
+
+    Choose({"profile=Default", "imageoffsetx=0", "imagecroppingmode=fixed", "imagewidth=7200", "papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "0") << "only left over from a page in the feeder";
     Choose({"papersource=adf"});
     EXPECT_EQ(Current("imageoffsetx"), "2100");
+    Choose({"profile=Default", "imagecroppingmode=fixed", "papersource=flatbed", "imagepreset=none", "papersource=adf"});
+    EXPECT_EQ(Current("imageoffsetx"), "0") << "the whole sheet";
+    Choose({"profile=Default", "imagecroppingmode=fixed", "papersource=flatbed", "imagepreset=none", "imagewidth=4800",
+            "papersource=adf"});
+    EXPECT_EQ(Current("imageoffsetx"), "2100") << "a part of the page";
+
+    // A profile doesn't tell whose the offset is.
+    const struct {
+        std::vector<std::string> frame;
+        std::string offset;
+    } cases[] = {{{"imagewidth=4800", "imageoffsetx=2400"}, "2400"}, {{"imagepreset=a5", "imagewidth=4800"}, "0"}};
+    for (const auto& [frame, offset] : cases) {
+        Choose({"profile=Default", "imagecroppingmode=fixed"});
+        Choose(frame);
+        EXPECT_EQ(Status("create", "<id>profile</id><text>" + offset + "</text>"), "success");
+        Choose({"profile=Default", "profile=" + offset, "papersource=flatbed"});
+        EXPECT_EQ(Current("imageoffsetx"), offset);
+    }
 }
 
 // With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
