@@ -378,7 +378,8 @@ const char* CDrvProcessCommands::SessionBeginAgain()
     if (m_driver->GetDev()->GetDeviceStatus() != kDevAllOnline)
         return Answer(DEV_STS_DISCONNECTED);
     const std::string profile = Text("profileitem");
-    if (m_driver->GetDatabase()->ProfileSetCurrent(profile.empty() ? "Default" : profile.c_str()) != OS_STS_SUCCESS)
+    CDatabase* const database = m_driver->GetDatabase();
+    if ((profile.empty() ? database->ProfileSetFirst() : database->ProfileSetCurrent(profile.c_str())) != OS_STS_SUCCESS)
         return Answer("fail");
     m_driver->SetState(DRV_STATE_SESSION);
     BeginReply("success")->AddPassThrough(m_driver->GetDev()->GetReportInquiry());

@@ -362,6 +362,7 @@ public:
     EOSSTS ProfileSetCurrentNonScanner(const char* name);
     EOSSTS ProfileSetCurrent(const char* group, const char* data, unsigned size);
     EOSSTS ProfileSetCurrent(const char* name);
+    EOSSTS ProfileSetFirst();
     EOSSTS ProfileRestoreInstalledProfiles(bool force);
     void ProfileClearSyncProfileFolder();
     bool ProfileGetSyncProfileFolder();

@@ -192,6 +192,7 @@ EDBSTS CDatabase::StampGraphicDelete(const char* xml)
 // clang-format off
 void CDatabase::FilterProfilesByType(const char* type) { m_state->profiles->FilterProfilesByType(type); }
 EOSSTS CDatabase::ProfileSetCurrent(const char* name) { return m_state->profiles->SetCurrent(name); }
+EOSSTS CDatabase::ProfileSetFirst() { return m_state->profiles->SetFirst(); }
 EOSSTS CDatabase::ProfileRestoreInstalledProfiles(bool force) { return m_state->profiles->RestoreInstalledProfiles(force); }
 void CDatabase::ProfileClearSyncProfileFolder() { m_state->profiles->ClearSyncProfileFolder(); }
 bool CDatabase::ProfileGetSyncProfileFolder() { return m_state->profiles->GetSyncProfileFolder(); }

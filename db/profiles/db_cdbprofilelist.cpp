@@ -89,6 +89,13 @@ EOSSTS CDbProfileList::SetCurrent(const char* name)
     return m_pdbprofilelistimpl->SetCurrent(name);
 }
 
+EOSSTS CDbProfileList::SetFirst()
+{
+    OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);
+    m_pdbprofilelistimpl->Follow();
+    return m_pdbprofilelistimpl->SetFirst();
+}
+
 EOSSTS CDbProfileList::SetCurrentNonScanner(const char* name)
 {
     OS_FORWARD(m_pdbprofilelistimpl, OS_STS_FAIL);

@@ -42,6 +42,9 @@ public:
 
     // By stored name. Null or empty: the current profile again; right after a load, which takes no name, the first choice.
     EOSSTS SetCurrent(const char* name);
+    // What a session has when nobody names a profile: the default one, whatever the user calls his version of it. Where he
+    // has deleted that, the first of the list.
+    EOSSTS SetFirst();
     EOSSTS SetCurrentNonScanner(const char* name);  // a profile that wasn't made by the driver; 3 when there is none
     DbChosenProfile KeepChosen();
     // False when the profile has been saved since, or has gone: then the database says what the current one holds now.

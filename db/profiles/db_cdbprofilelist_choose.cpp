@@ -119,6 +119,11 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         OsLogError("name not found...<%s>", name);
         return OS_STS_FAIL;
     }
+    return Choose(slot);
+}
+
+EOSSTS CDbProfileListImpl::Choose(unsigned slot)
+{
     if (slot == m_current && !IsProfileModified() && !m_counted && m_applied == GetRevisions())
         return FixApplied();
     const unsigned former = std::exchange(m_current, slot);

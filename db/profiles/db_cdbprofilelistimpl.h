@@ -43,6 +43,7 @@ public:
 
     // Choosing
     EOSSTS SetCurrent(const char* name);
+    EOSSTS SetFirst() { return Choose(FindFirst()); }
     EOSSTS SetCurrentNonScanner(const char* name);
     DbChosenProfile KeepChosen() const;
     bool PutBackChosen(const DbChosenProfile& kept);
@@ -144,6 +145,7 @@ private:
     void RemoveSlot(unsigned slot);
 
     Revisions GetRevisions() const { return {Current()->GetRevision(), m_items[0]->GetRevision()}; }
+    EOSSTS Choose(unsigned slot);
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile
     void FixSheetHeight();

@@ -133,6 +133,20 @@ TEST_F(Changes, AllGoBackToTheStart)
     }
 }
 
+// Also when the user has renamed the default profile, and then deleted it.
+TEST_F(Changes, OfTheProfilesLeaveASessionOneToBeginWith)
+{
+    Open("inquiry feeder\n");
+    EXPECT_EQ(Status("rename", "<id>profile</id><text>Mine</text>"), "success");
+    for (const char* const first : {"Mine", "Black and white"}) {
+        EXPECT_EQ(Set("profile", "Color"), "success");
+        EXPECT_EQ(Status("sessionend"), "success");
+        EXPECT_EQ(Status("sessionbegin"), "success");
+        EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "value"), first);
+        EXPECT_EQ(Status("destroy", "<id>profile</id>"), "success");
+    }
+}
+
 // An application may begin each job with a reset, and then choose its profile.
 TEST_F(Changes, OfAResetAreNotTheProfiles)
 {
