@@ -12,6 +12,7 @@
 
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
+#include "os/core/os_coslocale.h"
 #include "os/files/os_sharedpath.h"
 
 std::shared_ptr<DbProfileFolder> CDbProfileListImpl::LockFolder()
@@ -31,6 +32,12 @@ std::shared_ptr<DbProfileFolder> CDbProfileListImpl::TakeTurn()
 }
 
 void CDbProfileListImpl::Follow()
+{
+    FollowFolder();
+    FollowLanguage();
+}
+
+void CDbProfileListImpl::FollowFolder()
 {
     constexpr int kAttempts = 10;
     const std::string folder = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED);
@@ -203,11 +210,19 @@ void CDbProfileListImpl::Sort()
     }
 }
 
+// The session's language comes only after the load, and may change.
+void CDbProfileListImpl::FollowLanguage()
+{
+    if (g_poslocale && g_poslocale->GetLanguageId(nullptr) != m_language)
+        TellApart();
+}
+
 // Who chooses, saves or deletes a profile names it. A former version's may have the name of one of today's, and two programs
 // may have used the same one; such a profile is shown as "Color (2)". Its file takes the number over, or the profile would
 // have the name of another one when that has gone; but not a file of another user.
 void CDbProfileListImpl::TellApart()
 {
+    m_language = g_poslocale ? g_poslocale->GetLanguageId(nullptr) : 0;
     std::set<std::string> all;  // a number makes none of these
     for (CDbProfileItem* const item : m_items) {
         if (!item || item->IsProfileHidden())

@@ -42,7 +42,6 @@ const char* CDbProfileListImpl::ReportProfileList()
 {
     if (!m_report)
         return nullptr;
-    TellApart();  // in the session's language, which comes after the load
     const unsigned changed = Find([](const CDbProfileItem& item) {
         return item.IsProfileInstalled() && item.IsProfileUser() && !item.IsProfileReadonly();
     });
@@ -70,6 +69,7 @@ const char* CDbProfileListImpl::ProfileItem(int depth)
 {
     if (!m_report)
         return nullptr;
+    FollowLanguage();
     if (Current() && !Current()->IsProfileHidden()) {
         Current()->ProfileItem(true, depth, true);
         return m_report->GetTaskBuffer();
@@ -82,6 +82,7 @@ const char* CDbProfileListImpl::ProfileItem(int depth)
 
 const char* CDbProfileListImpl::ReportProfileItem(int depth)
 {
+    FollowLanguage();
     const char* const report = Current() ? Current()->ReportProfileItem(depth) : nullptr;
     if (!report)
         OsLogError("ReportProfileItem failed...");

@@ -116,6 +116,7 @@ private:
     EOSSTS Reload();
 
     std::shared_ptr<DbProfileFolder> LockFolder();
+    void FollowFolder();
     void ReadFolder();
     bool ReadFile(const std::string& path, File& file);
     // Another program has deleted it; the current profile stays all the same.
@@ -125,6 +126,7 @@ private:
     unsigned FindInstalled(const CDbProfileItem& version) const;
     static void StandIn(CDbProfileItem& version, CDbProfileItem& installed);
     void TellApart();
+    void FollowLanguage();
     void KeepNumber(CDbProfileItem& item);
 
     EOSSTS CheckNewName(const char* name) const;
@@ -162,6 +164,7 @@ private:
     bool m_folderchanged = false;
     Files m_files;
     OsFileStamp m_folder;
+    int m_language = 0;  // in which the profiles were told apart
     std::weak_ptr<DbProfileFolder> m_turn;
     Revisions m_applied = {};
     bool m_counted = false;      // choosing the current profile again changes numbers

@@ -324,15 +324,17 @@ TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
     OsTestInstallation::Write(Folder("7.profile"), text.replace(text.find("20260101080000002"), 17, "7"));
     ASSERT_EQ(Database()->ProfileSetCurrent("Color (2)"), 0);
     EXPECT_EQ(Database()->ProfileRename("Rechnungen", nullptr), 0);
-    const auto shows = [this](const std::string& name) {
-        return std::string(Database()->ProfileReportProfileList()).find("<text><![CDATA[" + name + "]]>") !=
-               std::string::npos;
+    const auto shows = [](const std::string& report, const std::string& name) {
+        return report.find("<text><![CDATA[" + name + "]]>") != std::string::npos;
     };
     begin("fr_fra");
-    EXPECT_TRUE(shows("Rechnungen"));
+    EXPECT_TRUE(shows(Database()->ProfileReportProfileList(), "Rechnungen"));
     ASSERT_EQ(Database()->ProfileCreate("Graustufen", nullptr), 0);
     begin("de_deu");
-    EXPECT_TRUE(shows("Graustufen (2)")) << "beside the installed one";
+    EXPECT_TRUE(shows(Database()->ProfileReportProfileList(), "Graustufen (2)")) << "beside the installed one";
+    ASSERT_EQ(Database()->ProfileSetCurrent("Graustufen"), 0);
+    Set(DB_ID_LANGUAGE, g_poslocale->GetLanguageId("fr_fra"));
+    EXPECT_TRUE(shows(Database()->ProfileReportProfileItem(1), "Graustufen"));
 }
 
 // Two programs may have used one name before they followed each other, or somebody has kept a copy of the file.
