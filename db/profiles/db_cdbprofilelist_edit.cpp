@@ -130,9 +130,9 @@ EOSSTS CDbProfileListImpl::Create(const char* name, const char* graphicfilename)
     const bool isnamed = current->IsNamed(name);
     const bool isversion = isnamed && !current->IsProfileUser();
     if (isnamed && !HasOtherGraphic(*current, graphicfilename)) {
-        if (isversion)
+        if (isversion || IsGone(*current))
             return SaveCurrent();
-        if (!IsProfileModified() && !current->IsProfileHidden() && !IsGone(*current))
+        if (!IsProfileModified() && !current->IsProfileHidden())
             return OS_STS_SUCCESS;
     }
     if (const EOSSTS refused = CheckNewName(name))

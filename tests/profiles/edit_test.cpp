@@ -290,6 +290,31 @@ TEST_F(Profiles, RestoredOneCanBeChosenAndSaved)
     }
 }
 
+// Another program deletes a profile while it is in use. An installed one then has a hidden file.
+TEST_F(Profiles, DeletedOneIsSavedUnderItsName)
+{
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 5);
+    ASSERT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
+    Shown();
+    std::filesystem::remove(Folder(*Files().begin()));
+    EXPECT_EQ(Database()->ProfileCreate("Mine", nullptr), 0);
+
+    ASSERT_EQ(Database()->ProfileSetCurrent("Color"), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 5);
+    ASSERT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);
+    Shown();
+    const std::string version = Folder("20260101080000002.profile");
+    std::string text = OsTestInstallation::Read(version);
+    OsTestInstallation::Write(version, text.replace(text.find("<hidden>false"), 13, "<hidden>true"));
+    EXPECT_EQ(Database()->ProfileCreate("Color", nullptr), 0);
+
+    Restart();
+    for (const char* const name : {"Mine", "Color"}) {
+        EXPECT_EQ(Database()->ProfileSetCurrent(name), 0);
+        EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 5) << name;
+    }
+}
+
 // The list shows an installed profile in the user's language; applications choose it by its stored name.
 TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
 {
