@@ -92,8 +92,8 @@ public:
     void TakeNames(const CDbProfileItem& source);  // the stored one, too
     // Either is taken: who chooses a profile gives the stored name, who looks at the list sees the other.
     bool IsNamed(const char* name) const;
-    // Whether this is the user's version of the installed profile of that name, and still called as that one is.
-    bool StandsInFor(const char* name) const { return !m_names.empty() && m_original == name; }
+    // Former drivers stored the name that the user saw. Applications have begun with that since then.
+    bool WasStoredAs(const char* name) const { return !m_names.empty() && m_former == name; }
 
     // Where the picture lies now; empty when it is gone.
     const char* FindGraphic();
@@ -192,7 +192,7 @@ private:
     std::string m_numbered;
     bool m_isnumberstored = false;
     std::vector<DbProfileName> m_names;
-    std::string m_original;          // the stored name of the installed profile whose names these are
+    std::string m_former;            // the stored name of the file, when these are an installed profile's names
     std::optional<Shared> m_shared;  // as the file has them
     char m_version[16] = "";
     char m_family[32] = "";

@@ -49,12 +49,12 @@ EOSSTS CDbProfileItem::FixLocale(const CDbProfileItem* installed)
     if (installed->m_names.empty()) {
         OsLogDebug("Installed profile doesn't have locale information...");
         m_names.clear();
-    } else if (strcmp(GetLocaleText(nullptr), installed->GetLocaleText(nullptr)) != 0) {
+    } else if (strcmp(GetLocaleText(nullptr), installed->GetLocaleText(nullptr)) != 0 ||
+               (m_names.empty() && strcmp(m_name, installed->m_name) != 0)) {  // a new name, the same in every language
         m_names.clear();
     } else {
-        // The stored name stays: former drivers made it the shown one, and applications have begun with that since then.
-        m_names = installed->m_names;
-        m_original = installed->m_name;
+        m_former = m_name;
+        TakeNames(*installed);
     }
     return OS_STS_SUCCESS;
 }

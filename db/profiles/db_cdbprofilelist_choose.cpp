@@ -84,7 +84,7 @@ unsigned CDbProfileListImpl::FindNamed(const char* name) const
     unsigned slot =
         Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && strcmp(item.GetName(), name) == 0; });
     if (slot == kSlots)
-        slot = Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && item.StandsInFor(name); });
+        slot = Find([&](const CDbProfileItem& item) { return !item.IsProfileHidden() && item.WasStoredAs(name); });
     return slot;
 }
 

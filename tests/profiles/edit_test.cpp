@@ -343,6 +343,12 @@ TEST_F(Profiles, InstalledOneKeepsItsStoredNameInEveryLanguage)
     begin("de_deu");
     for (const char* const name : {"Color", "Farbe"})
         EXPECT_EQ(Database()->ProfileSetCurrent(name), 0) << name;
+    begin("en_usa");
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 3);
+    EXPECT_EQ(Database()->ProfileCreate("Farbe", nullptr), 0);
+    begin("de_deu");
+    EXPECT_EQ(Database()->ProfileSetCurrent("Farbe"), 0);
+    EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 3) << "a profile of that name goes first";
 
     // A model without that profile. Its new name is the same for everybody.
     std::filesystem::remove(Folder("20260101080000002.profile"));
