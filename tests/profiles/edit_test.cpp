@@ -305,7 +305,8 @@ TEST_F(Profiles, DeletedOneIsSavedUnderItsName)
     Shown();
     const std::string version = Folder("20260101080000002.profile");
     std::string text = OsTestInstallation::Read(version);
-    OsTestInstallation::Write(version, text.replace(text.find("<hidden>false"), 13, "<hidden>true"));
+    OsTestInstallation::Write(version + ".new", text.replace(text.find("<hidden>false"), 13, "<hidden>true"));
+    std::filesystem::rename(version + ".new", version);
     EXPECT_EQ(Database()->ProfileCreate("Color", nullptr), 0);
 
     Restart();
