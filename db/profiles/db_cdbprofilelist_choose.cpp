@@ -168,8 +168,9 @@ EOSSTS CDbProfileListImpl::SetCurrentNonScanner(const char* name)
         return OS_STS_BADARG;
     }
     if (name && name[0]) {
-        const unsigned wanted =
-            Find([&](const CDbProfileItem& item) { return !item.IsProfileScanner() && strcmp(item.GetName(), name) == 0; });
+        const unsigned wanted = Find([&](const CDbProfileItem& item) {
+            return !item.IsProfileScanner() && (strcmp(item.GetName(), name) == 0 || item.WasStoredAs(name));
+        });
         if (wanted < kSlots) {
             OsLogDebug("given profile is a non-scanner one, so set to that: %s", name);
             return SetCurrent(name);
