@@ -110,10 +110,11 @@ void KeptCompareWithProfile(CDatabase* database)
         const DbLookup2* const lookup = datum->GetLookup();
         if (!lookup || !(lookup->groups & kDbProfileGroups) || !DbIsProfileAccess(datum->GetAccess()))
             return;
+        // Of some lists all that is chosen counts, and of the images only their order.
+        const bool iswhole = database->EnumIsSelectionList(datum) || datum->GetId() == DB_ID_WINDOWBIN;
         const bool differs = datum->GetDataType() == DB_DATATYPE_STRING
                                  ? strcmp(datum->GetCurrentStringNoCallback(), datum->GetProfilesString()) != 0
-                                 : datum->GetCurrentLongNoCallback() != datum->GetProfileLong() &&
-                                       !database->EnumIsSelectionList(datum);  // of these all that is chosen counts
+                                 : datum->GetCurrentLongNoCallback() != datum->GetProfileLong() && !iswhole;
         if (differs)
             database->NotifySet(DB_NOTIFY_PROFILES, datum);
         else

@@ -95,6 +95,17 @@ TEST_F(Profiles, SavedOnesStayWhenTheSettingsComeBack)
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 9);
     EXPECT_TRUE(Shown().count("A*"));
     EXPECT_TRUE(Shown().count("B"));
+
+    // Nor does it count as a change that another program has saved the profile meanwhile.
+    ASSERT_EQ(Database()->ProfileSetCurrent("Black and white"), 0);
+    ASSERT_EQ(Database()->ProfileRename("C", nullptr), 0);
+    const DbSnapshot kept = Database()->Keep();
+    const std::string file = Folder("20260101080000001.profile");
+    OsTestInstallation::Write(file + ".new", OsTestInstallation::Read(file) + "\n");
+    std::filesystem::rename(file + ".new", file);
+    EXPECT_TRUE(Shown().count("C*"));
+    Database()->PutBack(kept);
+    EXPECT_TRUE(Shown().count("C*"));
 }
 
 TEST_F(Profiles, InstalledOnesDoWhatTheirNameSays)
