@@ -16,13 +16,6 @@ namespace {
 
 constexpr int kApplyTextBytes = 1024;
 
-// These groups only bring the values that they hold; any other document is a whole profile.
-bool IsPartialGroup(const char* group)
-{
-    return group && (strcmp(group, "profileiaprinter") == 0 || strcmp(group, "profilenoiaprinter") == 0 ||
-                     strcmp(group, "profilesortbarcode") == 0);
-}
-
 // Another model's profile can ask for nothing but images that this scanner doesn't make: then the default ones stay on.
 void ApplyKeepsACamera()
 {
@@ -53,10 +46,16 @@ struct ApplyTemporary {
 
 }  // namespace
 
+bool DbIsPartialGroup(const char* group)
+{
+    return group && (strcmp(group, "profileiaprinter") == 0 || strcmp(group, "profilenoiaprinter") == 0 ||
+                     strcmp(group, "profilesortbarcode") == 0);
+}
+
 EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const char* filename, unsigned size, bool quiet)
 {
     const DbProfileState applying(m_database);
-    const bool isreset = !quiet && !IsPartialGroup(group);
+    const bool isreset = !quiet && !DbIsPartialGroup(group);
     const bool isgiven = filename && filename[0];
     const bool hasdocument = isgiven || m_filename[0];
     m_isoffered.clear();
@@ -256,9 +255,9 @@ bool CDbProfileItem::IsOverruled(const CDbEnum& list) const
 
 void CDbProfileItem::ApplySorting(const DbProfileText& file, COsXml& xml, const char* group)
 {
-    if (IsPartialGroup(group) && strcmp(group, "profilesortbarcode") != 0)
+    if (DbIsPartialGroup(group) && strcmp(group, "profilesortbarcode") != 0)
         return;
-    const int features = IsPartialGroup(group) ? DB_SORTER_FEATURES_BARCODE : DB_SORTER_FEATURES_ALL;
+    const int features = DbIsPartialGroup(group) ? DB_SORTER_FEATURES_BARCODE : DB_SORTER_FEATURES_ALL;
     m_database->SorterResetXml(features);
     for (DbXmlChildren part(xml); part.Next();) {
         if (DbXmlName(xml) != "sorter")

@@ -235,6 +235,8 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, u
         OsLogSerious("SetCurrent failed...");
         return status;
     }
+    if (!DbIsPartialGroup(group))
+        FollowLimits();
     FixSheetHeight();
     m_database->PutBackProfile(before);
     return status;

@@ -114,6 +114,9 @@ EOSSTS DbSaveDocument(const char* filename, std::string_view document);
 EOSSTS DbCopyFile(const char* source, const char* filename);
 bool DbIsSameFile(const char* one, const char* other);  // byte by byte
 
+// These groups only bring the values that they hold; any other document is a whole profile.
+bool DbIsPartialGroup(const char* group);
+
 // Puts a value straight into a setting, as its current and its profile's value. The rules run when all are in.
 void DbStore(CDbDatum* datum, int value);
 void DbStore(CDbDatum* datum, const char* text);

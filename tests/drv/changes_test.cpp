@@ -199,6 +199,16 @@ TEST_F(Changes, StayWithinWhatTheApplicationOffers)
         EXPECT_EQ(RunScan("sheets 1\n"), "front1 endofoutput") << profile;
     }
     EXPECT_EQ(Set("inputdocument", "twosided"), "badvalue");
+
+    const std::string file = installation.Var("/both");
+    const std::string both =
+        "<profile><header><id>x</id></header><database><d i='inputdocument'><m>twosided</m></d>"
+        "</database></profile>";
+    OsTestInstallation::Write(file, both);
+    EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + file + "</filename><datasize>" +
+                                std::to_string(both.size()) + "</datasize>"),
+              "success");
+    EXPECT_EQ(RunScan("sheets 1\n"), "front1 endofoutput");
 }
 
 // Where the model's default is left out, another value takes its place, but not that of a profile.
