@@ -38,6 +38,11 @@ CDbDatum* LinksOtherCamera(CDatabase* database, CDbDatum* datum)
     return datum->GetId() == DB_ID_CAMERAENABLE ? LinksTwinBeside(datum, database->GetDatumSameSide(datum)) : nullptr;
 }
 
+int LinksValue(const CDbDatum* datum)
+{
+    return datum->GetDataType() == DB_DATATYPE_LONG ? datum->GetCurrentLongNoCallback() : 0;
+}
+
 }  // namespace
 
 DrvLinks::DrvLinks(CDatabase* owner, CDbDatum* addressed, By by)
@@ -59,6 +64,7 @@ DrvLinks::DrvLinks(CDatabase* owner, CDbDatum* addressed, By by)
         image = LinksTwinBeside(leader, database->GetLinkedImage(leader));
     m_othercamera = side ? LinksOtherCamera(database, leader) : nullptr;
     m_othercamerawas = m_othercamera ? m_othercamera->GetCurrentLong() : 0;
+    m_was = LinksValue(leader);
 }
 
 void DrvLinks::FollowSide() const
@@ -87,7 +93,7 @@ void DrvLinks::Follow() const
         database->EndOwnValues(/*onlyequal=*/true);
     for (CDbDatum* const chosen : {leader, side, image})
         if (chosen)
-            database->GetFlatbed()->NoteChoice(chosen);
+            database->GetFlatbed()->NoteChoice(chosen, /*changed=*/LinksValue(leader) != m_was);
     if (m_by != By::Window)
         database->SetCopyImages(0);
 }

@@ -26,4 +26,5 @@ private:
     CDbDatum* m_named = nullptr;  // keeps its value when the other side changes
     CDbDatum* m_othercamera;      // of the leader's side, if the change can concern it
     int m_othercamerawas;
+    int m_was;  // the leader's value
 };

@@ -68,6 +68,20 @@ void DbFlatbed::AfterPass(CDbDatum* changed)
     DbItems()->SetCopyImages(0);  // an image that is off for as long as no patch sheet calls it keeps its settings
 }
 
+void DbFlatbed::NoteChoice(CDbDatum* datum, bool changed)
+{
+    // What stood there already counts where the flatbed has put it, not where an earlier choice has.
+    if (datum->GetDataType() != DB_DATATYPE_LONG)
+        return;
+    const int value = datum->GetCurrentLongNoCallback();
+    const auto former = FlatbedFind(m_feeder, datum);
+    const auto noted = FlatbedFind(m_chosen, datum);
+    const bool isown = former != m_feeder.end() && former->state.empty();
+    const bool isnoted = noted != m_chosen.end() && noted->value == value;
+    if (changed || datum->GetId() == DB_ID_SIDESDIFFERENT || datum->GetId() == DB_ID_FRAMEXOFFSET || !(isown || isnoted))
+        Note(datum, value);
+}
+
 void DbFlatbed::Note(CDbDatum* datum, int value)
 {
     const auto note = [&](std::vector<Choice>& choices) {
@@ -80,6 +94,17 @@ void DbFlatbed::Note(CDbDatum* datum, int value)
         note(m_chosen);
 }
 
+// The flatbed's images are those of the front. A feeder that scans rears only makes the same ones of these.
+void DbFlatbed::MeanRears(std::vector<Choice>& choices)
+{
+    for (auto& [datum, value] : choices)
+        if (datum->GetId() == DB_ID_CAMERAENABLE && DbIsFrontBin(datum->GetBin())) {
+            datum->SetCurrentLong(kDbFalse);
+            datum =
+                CDbDatum::DbDatumFind(datum->GetWindow(), DB_ID_CAMERAENABLE, CDbDatum::GetBinOtherSide(datum->GetBin()));
+        }
+}
+
 void DbFlatbed::GoBack(CDbDatum* changed)
 {
     CDatabase* const db = DbItems();
@@ -89,19 +114,29 @@ void DbFlatbed::GoBack(CDbDatum* changed)
         choices.push_back({changed, changed->GetCurrentLong()});
         db->FixCurrentAll(source);  // a rule has left the flatbed, and the others haven't heard of it
     }
-    std::erase_if(choices, [&](const Choice& choice) {
+    const auto sides = FlatbedFind(formers, db->FindDirect(DB_BIN_MACHINE, DB_ID_INPUTDOCUMENT));
+    if (sides != formers.end() && sides->value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
+        FlatbedFind(choices, sides->datum) == choices.end())
+        MeanRears(choices);
+    std::vector<Choice> changes = choices;  // without those that the feeder had, too
+    std::erase_if(changes, [&](const Choice& choice) {
         const auto former = FlatbedFind(formers, choice.datum);
         return former != formers.end() && former->value == choice.value && choice.datum->GetId() != DB_ID_SIDESDIFFERENT;
     });
     bool prevails = false;  // a choice over a former one that rules it out
+    // A new way of cropping lays the feeder's page out anew, of which a frame may then be a part.
+    const bool cropped =
+        std::ranges::any_of(changes, [](const Choice& one) { return one.datum->GetId() == DB_ID_CROPPINGMODE; });
     for (const auto& [datum, value, state] : formers) {
+        if (cropped && (datum->GetId() == DB_ID_SUPPORTEDSIZES || datum->GetId() == DB_ID_WINDOWSIZE))
+            datum->SetCurrentLong(value);
         if (state.empty())
             continue;
         const EDBACCESS access = datum->GetAccess();
         DbStateCopy copy(state, /*withprofile=*/false);
         datum->CopyState(copy);
         datum->MarkCopied();
-        if (access == DB_ACCESS_READWRITE && datum->GetAccess() != access && FlatbedFind(choices, datum) != choices.end()) {
+        if (access == DB_ACCESS_READWRITE && datum->GetAccess() != access && FlatbedFind(changes, datum) != changes.end()) {
             datum->SetAccess(access);
             prevails = true;
         }
@@ -109,6 +144,8 @@ void DbFlatbed::GoBack(CDbDatum* changed)
     if (formers.empty())
         MovePages(/*toflatbed=*/false);
     for (const auto& [datum, value] : choices) {
+        if (datum->GetCurrentLong() == value && FlatbedFind(changes, datum) == changes.end())
+            continue;
         if (!datum->IsModifiable() || db->ForceCurrentLong(datum, value) != DB_STS_SUCCESS)
             continue;  // the feeder refuses it: its last image stays on, for example
         if (datum->GetId() == DB_ID_SIDESDIFFERENT)
@@ -120,12 +157,16 @@ void DbFlatbed::GoBack(CDbDatum* changed)
     }
     // An own frame begins where the feeder's pages do, not in the flatbed's corner, unless the user has placed it there.
     const auto isoffset = [](const auto& one) { return one.datum->GetId() == DB_ID_FRAMEXOFFSET; };
-    if (std::ranges::none_of(choices, isoffset))
+    const auto iscentred = [&](const CDbDatum* offset) {
+        return db->IsCroppingBoxAlignmentCenter(
+            static_cast<EDBID_CROPPINGMODE>(DbValueInWindow(offset->GetWindow(), DB_ID_CROPPINGMODE, offset->GetBin())));
+    };
+    if (std::ranges::none_of(changes, isoffset))
         for (const Former& former : formers | std::views::filter(isoffset)) {
             CDbDatum* const offset = former.datum;
             const int room =
                 DbValue(DB_ID_PHYSICALWIDTH) - DbValueInWindow(offset->GetWindow(), DB_ID_FRAMEWIDTH, offset->GetBin());
-            if (former.value != 0 && room > 0 && offset->GetCurrentLong() == 0 &&
+            if (former.value != 0 && room > 0 && offset->GetCurrentLong() == 0 && iscentred(offset) &&
                 !db->GetPageOffset(offset->GetWindow(), offset->GetBin(), /*flatbed=*/false))
                 offset->SetCurrentLong(std::min(former.value, room));
         }
@@ -183,7 +224,7 @@ void DbFlatbed::MovePages(bool toflatbed)
                 if (!IsPlaced(offset))
                     offset->SetCurrentLong(0);
             } else if (now != 0) {
-                NoteChoice(offset);  // no page has left it on the flatbed
+                NoteChoice(offset, /*changed=*/true);  // no page has left it on the flatbed
             } else {
                 const int width = DbValueInWindow(window, DB_ID_FRAMEWIDTH, static_cast<EDBBIN>(bin));
                 const int centred = std::max(DbValue(DB_ID_PHYSICALWIDTH) - width, 0) / 2;

@@ -14,7 +14,7 @@ public:
     void AfterPass(CDbDatum* changed);
 
     // The user has chosen the setting's value, maybe the one that it had.
-    void NoteChoice(CDbDatum* datum) { Note(datum, datum->GetCurrentLongNoCallback()); }
+    void NoteChoice(CDbDatum* datum, bool changed);
     void NoteReset(CDbDatum* datum) { Note(datum, datum->GetOwnDefaultLong()); }  // the flatbed may not offer the default
     // Other settings have taken the place of all that was chosen.
     void Forget();
@@ -35,6 +35,7 @@ private:
 
     void Note(CDbDatum* datum, int value);
     void GoBack(CDbDatum* changed);
+    static void MeanRears(std::vector<Choice>& choices);
     void MovePages(bool toflatbed);
 
     bool m_on = false;             // the paper source is the flatbed

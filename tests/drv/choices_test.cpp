@@ -223,6 +223,8 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     EXPECT_EQ(Current("inputdocument"), "onesidedfront") << "the user's own choice";
     Choose({"inputdocument=onesidedrear", "papersource=flatbed", "windowenabled@rearcolor=false", "papersource=adf"});
     EXPECT_EQ(Pages(), "rear rgb_24 200_dpi ") << "one image is left";
+    Choose({"papersource=flatbed", "windowenabled@frontbitonal=true", "windowenabled@frontcolor=false", "papersource=adf"});
+    EXPECT_EQ(Pages(), "rear bw 200_dpi ") << "the flatbed's kind of image";
 
     Choose({"profile=Default", "imagecroppingmode=longpaper", "papersource=flatbed"});
     EXPECT_EQ(Status("setmany", "<id>papersource</id><value>adf</value><id>imageformat</id><value>none</value>"),
@@ -254,14 +256,32 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
             "papersource=adf"});
     EXPECT_EQ(Current("imageoffsetx"), "2100") << "a part of the page";
 
+    // The frame is the one that the same choices give in the feeder.
+    const std::vector<std::string> frames[] = {
+        {"imagecroppingmode=fixed", "imagewidth=4800", "imagepreset=usletter"},
+        {"imagecroppingmode=fixed", "imageheight=6000", "imagepreset=none"},
+        {"imagecroppingmode=fixed", "imageheight=6000", "imagecroppingmode=fixed"},
+        {"imagecroppingmode=fixed", "imagecroppingmode=relative", "imagewidth=4800"},
+    };
+    const auto frame = [] { return Current("imageoffsetx") + " " + Current("imagewidth") + " " + Current("imageheight"); };
+    for (const std::vector<std::string>& choices : frames) {
+        Choose({"profile=Default"});
+        Choose(choices);
+        const std::string infeeder = frame();
+        Choose({"profile=Default", "papersource=flatbed"});
+        Choose(choices);
+        Choose({"papersource=adf"});
+        EXPECT_EQ(frame(), infeeder) << choices[1] << " " << choices[2];
+    }
+
     // A profile doesn't tell whose the offset is.
     const struct {
-        std::vector<std::string> frame;
+        std::vector<std::string> choices;
         std::string offset;
     } cases[] = {{{"imagewidth=4800", "imageoffsetx=2400"}, "2400"}, {{"imagepreset=a5", "imagewidth=4800"}, "0"}};
-    for (const auto& [frame, offset] : cases) {
+    for (const auto& [choices, offset] : cases) {
         Choose({"profile=Default", "imagecroppingmode=fixed"});
-        Choose(frame);
+        Choose(choices);
         EXPECT_EQ(Status("create", "<id>profile</id><text>" + offset + "</text>"), "success");
         Choose({"profile=Default", "profile=" + offset, "papersource=flatbed"});
         EXPECT_EQ(Current("imageoffsetx"), offset);
