@@ -468,9 +468,10 @@ long CDbDatum::CurrentAsLong() const
     return m_datatype == DB_DATATYPE_STRING ? reinterpret_cast<long>(m_string.current) : m_long.current;
 }
 
+// Which image is the current one isn't a profile's, only their order (CompareProfileContainer).
 void CDbDatum::MarkProfileDifference(bool differs)
 {
-    if (m_lookup && (m_lookup->groups & kDbProfileGroups))
+    if (m_id != DB_ID_WINDOWBIN && m_lookup && (m_lookup->groups & kDbProfileGroups))
         Notify(DB_NOTIFY_PROFILES, this, differs);
 }
 
@@ -522,8 +523,7 @@ EDBSTS CDbDatum::ForceCurrentLong(int value)
         return DB_STS_BADARG;
     }
     Notify(DB_NOTIFY_VALUE, this, true);
-    if (m_id != DB_ID_WINDOWBIN)
-        MarkProfileDifference(value != m_long.profile);
+    MarkProfileDifference(value != m_long.profile);
     m_long.previous = m_long.current;
     SetCurrentLongSimple(value);
     Call(DB_CALLBACK_SETLONG);

@@ -232,6 +232,9 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     Choose({"papersource=adf"});
     EXPECT_EQ(Current("imagecroppingmode") + " " + Current("inputdocument"), "longpaper twosided");
 
+    Choose({"profile=Default", "windowtag=rearcolor_00", "papersource=flatbed", "papersource=adf"});
+    EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "profilestate"), "current");
+
     Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "windowenabled@rearbitonal=true",
             "papersource=flatbed", "papersource=adf"});
     EXPECT_EQ(Pages({"cameratype", "imageformat"}), "front rgb_24 rear bw rear rgb_24 ") << "one image more of the rear";
