@@ -63,7 +63,7 @@ TEST_P(Owner, KeepsOthersOutOfItsCalibration)
 {
     const std::string calibrating = installation.Var("/calibrating");
     OsTestProcess first([&] {
-        Open("sheet\ntakes calibraterun 2000\n");
+        Open("sheet\ntakes calibraterun 6000\n");
         ASSERT_EQ(Status("calibratebegin"), "success");
         ASSERT_EQ(Status("calibraterun"), "success");
         OsTestInstallation::Write(calibrating);
