@@ -122,6 +122,15 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
     return Choose(slot);
 }
 
+EOSSTS CDbProfileListImpl::SetFirst()
+{
+    if (Current() && IsGone(*Current())) {  // it has stayed until now
+        m_applied = {};
+        Follow();
+    }
+    return Choose(FindFirst());
+}
+
 EOSSTS CDbProfileListImpl::Choose(unsigned slot)
 {
     if (slot == m_current && !IsProfileModified() && !m_counted && m_applied == GetRevisions())

@@ -153,8 +153,10 @@ void CDbProfileListImpl::StandIn(CDbProfileItem& version, CDbProfileItem& instal
 
 bool CDbProfileListImpl::IsGone(const CDbProfileItem& item) const
 {
-    if (item.IsProfileUser())
-        return !m_files.contains(item.GetFilename());
+    if (item.IsProfileUser()) {
+        const auto file = m_files.find(item.GetFilename());
+        return file == m_files.end() || file->second.damaged;
+    }
     const std::string deleted = DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED,
                                               (item.GetId() + std::string(kDbProfileEnding)).c_str());
     return !item.IsProfileHidden() && !m_files.contains(deleted) && COsFile::Exists(deleted.c_str());
@@ -164,10 +166,7 @@ void CDbProfileListImpl::RemoveMissing()
 {
     for (unsigned slot = kSlots; slot-- > 0;) {
         const CDbProfileItem* const item = m_items[slot];
-        if (!item || !item->IsProfileUser())
-            continue;
-        const auto file = m_files.find(item->GetFilename());
-        if (file != m_files.end() && !file->second.damaged)
+        if (!item || !item->IsProfileUser() || !IsGone(*item))
             continue;
         const unsigned installed = FindInstalled(*item);
         const bool hasother =

@@ -43,7 +43,7 @@ public:
 
     // Choosing
     EOSSTS SetCurrent(const char* name);
-    EOSSTS SetFirst() { return Choose(FindFirst()); }
+    EOSSTS SetFirst();
     EOSSTS SetCurrentNonScanner(const char* name);
     DbChosenProfile KeepChosen() const;
     bool PutBackChosen(const DbChosenProfile& kept);
@@ -119,7 +119,7 @@ private:
     void FollowFolder();
     void ReadFolder();
     bool ReadFile(const std::string& path, File& file);
-    // Another program has deleted it; the current profile stays all the same.
+    // Another program has deleted or damaged it; the current profile stays all the same.
     bool IsGone(const CDbProfileItem& item) const;
     void RemoveMissing();
     void Sort();

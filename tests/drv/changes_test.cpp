@@ -145,6 +145,17 @@ TEST_F(Changes, OfTheProfilesLeaveASessionOneToBeginWith)
         EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "value"), first);
         EXPECT_EQ(Status("destroy", "<id>profile</id>"), "success");
     }
+
+    // Another program has damaged the file of the one in use.
+    EXPECT_EQ(Set("contrast", "5"), "success");
+    EXPECT_EQ(Status("create", "<id>profile</id>"), "success");
+    const std::string file = installation.Var("/zor_pilvo/profiles/20260101080000002.profile");
+    OsTestInstallation::Write(file + ".new", "damaged");
+    std::filesystem::rename(file + ".new", file);
+    EXPECT_EQ(Set("contrast", "6"), "success");
+    EXPECT_EQ(Status("sessionend"), "success");
+    EXPECT_EQ(Status("sessionbegin"), "success");
+    EXPECT_EQ(Current("contrast"), "0");
 }
 
 // An application may begin each job with a reset, and then choose its profile.
