@@ -231,7 +231,7 @@ public:
     void CopyImagesDifferent(bool force);
     void CopySidesDifferent();
     void EndOwnValues(bool onlyequal);  // of linked sides, or only of those that are equal all the same
-    bool HasOwnValues();                // linked sides that an application has told apart by naming images
+    bool HasOwnValues();                // linked sides that named images, or the cameras, tell apart
     EDBSTS FixImagesDifferent(bool keepmark);
     CDbDatum* GetDatumOtherSide(CDbDatum* datum);
     CDbDatum* GetDatumSameSide(CDbDatum* datum);

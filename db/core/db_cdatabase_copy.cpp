@@ -330,8 +330,9 @@ bool CDatabase::HasOwnValues()
 {
     bool own = false;
     ForBothSides([&](CDbDatum* front, CDbDatum* rear) {
-        own = own ||
-              ((front->HasOwnValue() || rear->HasOwnValue()) && GetLinkedSide(front) && !IsSameChoice(this, front, rear));
+        // A camera that was switched on while one side was scanned had no link to cut.
+        const bool named = front->HasOwnValue() || rear->HasOwnValue() || front->GetId() == DB_ID_CAMERAENABLE;
+        own = own || (named && GetLinkedSide(front) && !IsSameChoice(this, front, rear));
     });
     return own;
 }

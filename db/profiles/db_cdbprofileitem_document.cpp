@@ -78,7 +78,7 @@ private:
     COsXmlTask& m_task;
 };
 
-// A profile's linked rears get the front's values. Those that an application has named keep theirs when the file says that
+// A profile's linked rears get the front's values and cameras. Those that have their own keep them when the file says that
 // the sides are different, which nothing but merged images rules out.
 bool DocumentValues::AreSidesToldApart()
 {

@@ -192,12 +192,16 @@ TEST_F(Choices, OfOneSideReachTheOther)
     EXPECT_EQ(Status("create", "<id>profile</id><text>Rears</text>"), "success");
     Choose({"profile=Default", "windowenabled@rearcolor=true", "inputdocument=onesidedfront"});
     EXPECT_EQ(Status("create", "<id>profile</id><text>Fronts</text>"), "success");
+    Choose({"profile=Default", "inputdocument=onesidedrear", "windowenabled@frontbitonal=true"});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Kinds</text>"), "success");
     Choose({"profile=Default", "papersource=flatbed"});
     EXPECT_EQ(Status("create", "<id>profile</id><text>Flatbed</text>"), "success");
     Choose({"profile=Rears"});
     EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 300_dpi ");
     Choose({"profile=Fronts", "inputdocument=twosided", "imageresolutionx=300_dpi"});
     EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 300_dpi ");
+    Choose({"profile=Kinds"});
+    EXPECT_EQ(Pages(), "front bw 200_dpi rear rgb_24 200_dpi ");
     Choose({"profile=Flatbed", "papersource=adf"});
     EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 200_dpi ");
 }
