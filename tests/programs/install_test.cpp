@@ -92,6 +92,18 @@ TEST_F(Installer, OpensTheSharedFoldersThatRootHasClosed)
     }
 }
 
+TEST_F(Installer, KeepsTheAdministratorsConstants)
+{
+    const std::string constants = "/opt/pilvo/common/const.ini", own = "TlsSecurityLevel=2";  // without a line's end
+    const Words install = {SUITE_SOURCE_DIR "/tools/install_tree", SUITE_BUILD_DIR};
+    Write(constants, own, kRoot);
+    ASSERT_EQ(Run(kRoot, install), 0);
+    const std::string installed = Read(constants);
+    EXPECT_THAT(installed, testing::AllOf(testing::StartsWith(own + "\n"), HasSubstr("\nServicePassword=")));
+    ASSERT_EQ(Run(kRoot, install), 0);
+    EXPECT_EQ(Read(constants), installed);
+}
+
 TEST_F(Installer, FailsForAnOrdinaryUser)
 {
     EXPECT_EQ(Setup("-i", kUser), 254);
