@@ -67,7 +67,7 @@ bool CBackgroundProcess::AwaitTurn()
 {
     constexpr std::chrono::milliseconds kLook(200);
     constexpr std::chrono::milliseconds kLookFromAfar(1000);  // who isn't at the desk may wait for days
-    constexpr int kLooksToAsk = 5;                            // again and again: an instance that starts hears nothing
+    int looksToAsk = 5;  // then twice as many each time: who has the turn may be suspended for days
     int unused = 0;
     if (TakeTurn(unused))
         return true;
@@ -84,8 +84,10 @@ bool CBackgroundProcess::AwaitTurn()
     bool taken = false;
     for (int look = 1; !taken && waits(); ++look) {
         taken = TakeTurn(unused);
-        if (!taken && look % kLooksToAsk == 0)
+        if (!taken && look == looksToAsk) {
             AskForTurn();
+            looksToAsk *= 2;
+        }
     }
     ask(VEL_IPCACTION_START);
     if (taken && m_interrupts)
