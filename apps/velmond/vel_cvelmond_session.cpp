@@ -30,7 +30,7 @@ bool SessionWriteScript(const std::string& path, const std::string& text)
     return false;
 }
 
-// What activesession.sh ends with.
+// What activesession.sh ends with. Any other status, as when it was killed, tells nothing.
 enum : int { kSessionAtDesk, kSessionClosed, kSessionElsewhere, kSessionUnknown };
 
 int SessionRunScript(const std::string& script, int ms)
@@ -77,7 +77,7 @@ void CVelmond::LookAtSession(bool starting)
     const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);
     if (status == kSessionAtDesk || status == kSessionElsewhere)
         return m_worker.SetAtDesk(status == kSessionAtDesk);
-    if (status == kSessionUnknown)
+    if (status != kSessionClosed)
         return starting ? m_worker.SetAtDesk(true) : void();  // later he is where he was
     if (starting)
         return;
