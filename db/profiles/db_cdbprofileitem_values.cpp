@@ -235,8 +235,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, u
         OsLogSerious("SetCurrent failed...");
         return status;
     }
-    if (!DbIsPartialGroup(group))
-        FollowLimits();
+    FollowLimits(/*whole=*/!DbIsPartialGroup(group));
     FixSheetHeight();
     m_database->PutBackProfile(before);
     return status;

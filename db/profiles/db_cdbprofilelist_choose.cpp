@@ -36,15 +36,15 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
     m_counted = false;
     if (Current()->IsProfileDatabaseResource() && !Current()->IsProfileUser())
         PutBackStart(/*all=*/false);
-    FollowLimits();
+    FollowLimits(/*whole=*/true);
     FixApplied();
     DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;
 }
 
 // Where the application's limits leave out what the profile holds, all that depends on it follows the value in its place:
-// the cameras follow the sides, for example.
-void CDbProfileListImpl::FollowLimits()
+// the cameras follow the sides, for example. What a part of a profile doesn't say stays.
+void CDbProfileListImpl::FollowLimits(bool whole)
 {
     bool changed = false;
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum; datum = CDbDatum::DbDatumFindNext(datum)) {
@@ -52,10 +52,10 @@ void CDbProfileListImpl::FollowLimits()
             continue;
         CDbEnum* const list = static_cast<CDbEnum*>(datum);
         const bool isoutside = list->IsLimited() && !list->HasDefaultItem(list->GetCurrentLongNoCallback());
-        if (!isoutside && !Current()->IsOverruled(*list))
+        if (!isoutside && !(whole && Current()->IsOverruled(*list)))
             continue;
         if (isoutside)
-            list->SetCurrentLong(list->GetDefaultItem(0));
+            list->SetCurrentLong(list->GetOwnDefaultLong());
         m_database->FixCurrentAll(list);
         changed = true;
     }
@@ -100,7 +100,7 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* name)
         const CDbProfileItem* const current = Current();
         const bool isdefault = current && current->IsProfileDatabaseResource() && !current->IsProfileHidden();
         const unsigned visible = FindVisible();
-        FollowLimits();
+        FollowLimits(/*whole=*/true);
         FixApplied();
         m_database->FixAccessAll();
         m_start = m_database->Keep();

@@ -151,7 +151,7 @@ private:
     EOSSTS ApplyCurrent();
     EOSSTS FixApplied();  // what follows every choice of a profile
     void FixSheetHeight();
-    void FollowLimits();
+    void FollowLimits(bool whole);
     void PutBackStart(bool all);
 
     CDatabase* const m_database;

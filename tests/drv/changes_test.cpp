@@ -5,9 +5,12 @@
 
 #include <cstring>
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <sstream>
 #include <string>
 
+#include "tests/support/common/process.h"
 #include "tests/support/driver/frontend.h"
 #include "tests/support/driver/settings.h"
 
@@ -238,6 +241,50 @@ TEST_F(Changes, OfAProfileStayWithinTheOffer)
         EXPECT_EQ(Set("profile", profile), "success");
     EXPECT_EQ(Current("imagewidth") + " " + Current("imageheight"), "7200 6000");
     EXPECT_EQ(ProfileState(), "current");
+}
+
+// The feeder centres a page and scans both sides, the flatbed has the page in its corner.
+TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
+{
+    module.SetScript("inquiry everything\n");
+    const auto program = [](const std::string& support, const std::function<void()>& work) {
+        return std::make_unique<OsTestProcess>([=] {
+            ASSERT_EQ(Status("interfaceopen", "<callername>test</callername>"), "success");
+            ASSERT_EQ(Status("sessionbegin", support), "success");
+            work();
+            EXPECT_EQ(Status("interfaceclose"), "success");
+        });
+    };
+    const auto offering = [&](const std::string& source, const std::string& expected) {
+        return program("<setsupport><enum><id>papersource</id><value>" + source +
+                           "</value><action>constrain</action></enum></setsupport>",
+                       [=] {
+                           for (const char* const profile : {"adf", "flatbed"}) {
+                               EXPECT_EQ(Set("profile", profile), "success");
+                               EXPECT_EQ(
+                                   Current("papersource") + " " + Current("inputdocument") + " " + Current("imageoffsetx"),
+                                   expected)
+                                   << profile;
+                               EXPECT_EQ(ProfileState(), "current");
+                           }
+                       });
+    };
+    const std::unique_ptr<OsTestProcess> programs[] = {
+        program("",
+                [] {
+                    for (const std::string source : {"adf", "flatbed"}) {
+                        EXPECT_EQ(Set("profile", "Default") + Set("papersource", source), "successsuccess");
+                        EXPECT_EQ(Set("imagecroppingmode", "fixed") + Set("imagepreset", "a5"), "successsuccess");
+                        EXPECT_EQ(Status("create", "<id>profile</id><text>" + source + "</text>"), "success");
+                    }
+                }),
+        offering("adf", "adf twosided 3708"),
+        offering("flatbed", "flatbed onesidedfront 0"),
+    };
+    for (const auto& one : programs) {
+        one->Go();
+        EXPECT_EQ(one->Wait(), 0);
+    }
 }
 
 // Nothing that the scanner reports gets lost among them, and an application may begin each job alike.
