@@ -174,7 +174,9 @@ void ScanReadSettings(CDatabase* database, DevScan& scan)
     // The setting's keywords are the reverse of its numbers.
     scan.paperondemand = DevScanValue(database, DB_ID_AUTOSCAN) == DB_ID_AUTOSCAN_ENUM_FALSE;
     scan.paperondemandwait = scan.paperondemand;
-    scan.autosource = DevScanValue(database, DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO;
+    // A flatbed has no rears.
+    scan.autosource = DevScanValue(database, DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_AUTO &&
+                      DevScanValue(database, DB_ID_INPUTDOCUMENT) != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
     scan.multifeedcounted =
         DevScanValue(database, DB_ID_MULTIFEEDRESPONSE) == DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
     for (const EDBBIN bin : kScanBins)

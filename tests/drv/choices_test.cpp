@@ -307,6 +307,8 @@ TEST_P(ChoicesOfEitherSource, LayThePageInTheFlatbedsCornerWhenTheFeederIsEmpty)
     Choose({"papersource=adfflatbed"});
     EXPECT_NE(Current("imageoffsetx"), "0") << "the feeder's";
     EXPECT_EQ(Pages({"cameratype", "imagewidth"}, true), page);
+    Choose({"inputdocument=onesidedrear"});
+    EXPECT_EQ(Pages(), "") << "a flatbed has no rears";
 }
 
 INSTANTIATE_TEST_SUITE_P(, ChoicesOfEitherSource, testing::Values("inquiry everything", "accessory zor_platen"));
