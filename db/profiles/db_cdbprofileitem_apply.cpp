@@ -225,9 +225,8 @@ void CDbProfileItem::ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* t
         return;
     }
     const bool isoffered = m_isoffered[datum->Base()] = m_database->EnumHasCurrentItem(datum, entry->value);
-    // The profile's sides and frames are those of its source. An application that leaves this out changes it afterwards.
-    const bool isleft = id == DB_ID_PAPERSOURCE && static_cast<CDbEnum*>(datum)->IsLimited();
-    if (isoffered || isleft)
+    // The profile's sides and frames are those of its source. One that isn't offered is changed afterwards, as by the user.
+    if (isoffered || id == DB_ID_PAPERSOURCE)
         return DbStore(datum, entry->value);
 
     switch (id) {

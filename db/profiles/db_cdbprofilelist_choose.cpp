@@ -42,8 +42,8 @@ EOSSTS CDbProfileListImpl::ApplyCurrent()
     return OS_STS_SUCCESS;
 }
 
-// Where the application's limits leave out what the profile holds, all that depends on it follows the value in its place:
-// the cameras follow the sides, for example. What a part of a profile doesn't say stays.
+// Where the application's limits, or a scanner without a flatbed, leave out what the profile holds, all that depends on it
+// follows the value in its place: the cameras follow the sides, for example. What a part of a profile doesn't say stays.
 void CDbProfileListImpl::FollowLimits(bool whole)
 {
     bool changed = false;
@@ -51,7 +51,8 @@ void CDbProfileListImpl::FollowLimits(bool whole)
         if (datum->GetContainerType() != DB_CONTAINERTYPE_ENUM)
             continue;
         CDbEnum* const list = static_cast<CDbEnum*>(datum);
-        const bool isoutside = list->IsLimited() && !list->HasDefaultItem(list->GetCurrentLongNoCallback());
+        const bool isoutside = (list->IsLimited() || list->GetId() == DB_ID_PAPERSOURCE) &&
+                               !list->HasDefaultItem(list->GetCurrentLongNoCallback());
         if (!isoutside && !(whole && Current()->IsOverruled(*list)))
             continue;
         if (isoutside)

@@ -255,33 +255,36 @@ TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
             EXPECT_EQ(Status("interfaceclose"), "success");
         });
     };
-    const auto offering = [&](const std::string& source, const std::string& expected) {
-        return program("<setsupport><enum><id>papersource</id><value>" + source +
-                           "</value><action>constrain</action></enum></setsupport>",
-                       [=] {
-                           for (const char* const profile : {"adf", "flatbed"}) {
-                               EXPECT_EQ(Set("profile", profile), "success");
-                               EXPECT_EQ(
-                                   Current("papersource") + " " + Current("inputdocument") + " " + Current("imageoffsetx"),
-                                   expected)
-                                   << profile;
-                               EXPECT_EQ(ProfileState(), "current");
-                           }
-                       });
+    const auto offering = [](const std::string& source) {
+        return "<setsupport><enum><id>papersource</id><value>" + source +
+               "</value><action>constrain</action></enum></setsupport>";
+    };
+    const auto chosen = [](const std::string& expected) {
+        return [=] {
+            for (const char* const profile : {"adf", "flatbed"}) {
+                EXPECT_EQ(Set("profile", profile), "success");
+                EXPECT_EQ(Current("papersource") + " " + Current("inputdocument") + " " + Current("imageoffsetx"), expected)
+                    << profile;
+                EXPECT_EQ(ProfileState(), "current");
+            }
+        };
+    };
+    const auto save = [] {
+        for (const std::string source : {"adf", "flatbed"}) {
+            EXPECT_EQ(Set("profile", "Default") + Set("papersource", source), "successsuccess");
+            EXPECT_EQ(Set("imagecroppingmode", "fixed") + Set("imagepreset", "a5"), "successsuccess");
+            EXPECT_EQ(Status("create", "<id>profile</id><text>" + source + "</text>"), "success");
+        }
     };
     const std::unique_ptr<OsTestProcess> programs[] = {
-        program("",
-                [] {
-                    for (const std::string source : {"adf", "flatbed"}) {
-                        EXPECT_EQ(Set("profile", "Default") + Set("papersource", source), "successsuccess");
-                        EXPECT_EQ(Set("imagecroppingmode", "fixed") + Set("imagepreset", "a5"), "successsuccess");
-                        EXPECT_EQ(Status("create", "<id>profile</id><text>" + source + "</text>"), "success");
-                    }
-                }),
-        offering("adf", "adf twosided 3708"),
-        offering("flatbed", "flatbed onesidedfront 0"),
+        program("", save),
+        program(offering("adf"), chosen("adf twosided 3708")),
+        program(offering("flatbed"), chosen("flatbed onesidedfront 0")),
+        program("", chosen("adf twosided 3708")),
     };
     for (const auto& one : programs) {
+        if (&one == std::end(programs) - 1)
+            module.SetScript("inquiry feeder\n");  // the flatbed is an accessory
         one->Go();
         EXPECT_EQ(one->Wait(), 0);
     }
