@@ -111,7 +111,7 @@ private:
     void UsbClose();
     EOSSTS MonitorUsb();
     EOSSTS ServeUsb();
-    bool WaitForLock();
+    bool WaitForLock(int pause);
     bool WaitForScanner();
     EOSSTS ReadUsb();
     bool PollUsb(EOSSTS& result);

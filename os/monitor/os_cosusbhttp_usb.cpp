@@ -1,7 +1,9 @@
 #define OS_UNIT "os_cosusbhttp"
 // The connection to a scanner on USB: its open and close, and the event loop.
 
+#include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
@@ -16,6 +18,7 @@ namespace {
 
 constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile
 constexpr int kUsbChannelTakenLookMs = 1000;
+constexpr int kUsbChannelRefusedMs = 30000;
 constexpr int kUsbChannelOpenLockMs = 1000;
 constexpr int kUsbChannelAsleepMs = 10000;
 constexpr int kUsbChannelUpdatedMs = 5000;
@@ -143,8 +146,11 @@ EOSSTS COsUsbHttp::MonitorUsb()
     EOSSTS opened = UsbOpen();
     // Who started the channel takes it for started from then on: it has to try until it has the scanner.
     const bool taken = opened == OS_STS_BUSY;
-    for (; taken && opened != OS_STS_SUCCESS && WaitForLock(); opened = UsbOpen())
+    for (int pause = kUsbChannelTakenLookMs; taken && opened != OS_STS_SUCCESS && WaitForLock(pause);) {
         UsbClose();
+        opened = UsbOpen();
+        pause = opened == OS_STS_BUSY ? kUsbChannelTakenLookMs : std::min(2 * pause, kUsbChannelRefusedMs);
+    }
     if (opened != OS_STS_SUCCESS) {
         if (opened != OS_STS_OFFLINE)
             OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
@@ -167,11 +173,11 @@ EOSSTS COsUsbHttp::MonitorUsb()
 }
 
 // An application has the scanner, maybe for long. The buttons shall work soon after it. False when the channel stops.
-bool COsUsbHttp::WaitForLock()
+bool COsUsbHttp::WaitForLock(int pause)
 {
     m_pod->SetMonitorStatus(OS_STS_SUCCESS);
     do
-        m_pod->monitorthread.WaitForEvent(kUsbChannelTakenLookMs, OS_UNIT, __LINE__);
+        m_pod->monitorthread.WaitForEvent(std::exchange(pause, kUsbChannelTakenLookMs), OS_UNIT, __LINE__);
     while (!m_pod->stop && m_pod->transport && m_pod->transport->Lock(0) == OS_STS_BUSY);
     return !m_pod->stop;
 }
