@@ -55,6 +55,9 @@ void CDbProfileListImpl::FollowLimits(bool whole)
                                !list->HasDefaultItem(list->GetCurrentLongNoCallback());
         if (!isoutside && !(whole && Current()->IsOverruled(*list)))
             continue;
+        // A flatbed's profile scans fronts in the feeder, too, until the user wants more.
+        if (CDbDatum* const sides = m_database->Find(DB_ID_INPUTDOCUMENT); sides && list->GetId() == DB_ID_PAPERSOURCE)
+            m_database->GetFlatbed()->NoteChoice(sides, /*changed=*/true);
         if (isoutside)
             list->SetCurrentLong(list->GetOwnDefaultLong());
         m_database->FixCurrentAll(list);

@@ -243,7 +243,7 @@ TEST_F(Changes, OfAProfileStayWithinTheOffer)
     EXPECT_EQ(ProfileState(), "current");
 }
 
-// The feeder centres a page and scans both sides, the flatbed has the page in its corner.
+// The feeder centres a page, the flatbed has it in its corner. The sides are those of the profile, as far as there are any.
 TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
 {
     module.SetScript("inquiry everything\n");
@@ -259,11 +259,13 @@ TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
         return "<setsupport><enum><id>papersource</id><value>" + source +
                "</value><action>constrain</action></enum></setsupport>";
     };
-    const auto chosen = [](const std::string& expected) {
+    const auto chosen = [](const std::string& source, const std::string& offset) {
         return [=] {
-            for (const char* const profile : {"adf", "flatbed"}) {
+            for (const std::string profile : {"adf", "flatbed"}) {
                 EXPECT_EQ(Set("profile", profile), "success");
-                EXPECT_EQ(Current("papersource") + " " + Current("inputdocument") + " " + Current("imageoffsetx"), expected)
+                const std::string sides = source == "adf" && profile == "adf" ? " twosided " : " onesidedfront ";
+                EXPECT_EQ(Current("papersource") + " " + Current("inputdocument") + " " + Current("imageoffsetx"),
+                          source + sides + offset)
                     << profile;
                 EXPECT_EQ(ProfileState(), "current");
             }
@@ -271,16 +273,18 @@ TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
     };
     const auto save = [] {
         for (const std::string source : {"adf", "flatbed"}) {
-            EXPECT_EQ(Set("profile", "Default") + Set("papersource", source), "successsuccess");
-            EXPECT_EQ(Set("imagecroppingmode", "fixed") + Set("imagepreset", "a5"), "successsuccess");
+            EXPECT_EQ(Set("profile", "Default"), "success");
+            EXPECT_EQ(Set("papersource", source), "success");
+            EXPECT_EQ(Set("imagecroppingmode", "fixed"), "success");
+            EXPECT_EQ(Set("imagepreset", "a5"), "success");
             EXPECT_EQ(Status("create", "<id>profile</id><text>" + source + "</text>"), "success");
         }
     };
     const std::unique_ptr<OsTestProcess> programs[] = {
         program("", save),
-        program(offering("adf"), chosen("adf twosided 3708")),
-        program(offering("flatbed"), chosen("flatbed onesidedfront 0")),
-        program("", chosen("adf twosided 3708")),
+        program(offering("adf"), chosen("adf", "3708")),
+        program(offering("flatbed"), chosen("flatbed", "0")),
+        program("", chosen("adf", "3708")),
     };
     for (const auto& one : programs) {
         if (&one == std::end(programs) - 1)
