@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_coszip.h"

@@ -7,8 +7,8 @@
 #include <list>
 #include <random>
 
-#include "os/core/os_coslnk.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_coslnk.h"
+#include "os/core/memory/os_cosmem.h"
 
 namespace {
 

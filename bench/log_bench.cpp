@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <string>
 
-#include "os/core/os_coslog.h"
+#include "os/core/log/os_coslog.h"
 #include "os/core/os_habits.h"
 
 namespace {

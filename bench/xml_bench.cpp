@@ -10,7 +10,7 @@
 #include <sstream>
 #include <string>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/xml/os_cosjson.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"

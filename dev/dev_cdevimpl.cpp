@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"

@@ -15,10 +15,10 @@
 #include "dev/scan/dev_scan.h"
 #include "dev/session/dev_events.h"
 #include "dev/session/dev_maintenance.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_cossync.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_cossync.h"
+#include "os/core/threads/os_costhread.h"
 
 class CDatabase;
 class CDev;

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 
 // A text that one thread at a time rewrites while others may still be reading the former one.
 template <size_t Size>

@@ -1,8 +1,8 @@
 #pragma once
 // The versions that the database knows, by the scanner that they belong to.
 
-#include "db/core/db_cdbversion.h"
 #include "db/core/db_types.h"
+#include "db/core/model/db_cdbversion.h"
 
 struct DevVersion {
     const char* name;

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <memory>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_text.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/data/dev_cdevdata_files.h"

@@ -7,8 +7,8 @@
 #include <string>
 #include <thread>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "drv/drv_text.h"

@@ -7,7 +7,7 @@
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_types.h"
 #include "drv/drv_cdrvassistant.h"
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 
 class CDatabase;
 class CDev;

@@ -7,15 +7,15 @@
 #include <optional>
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_simulate.h"
+#include "db/core/model/db_cdbversion.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_scopes.h"
 #include "drv/drv_text.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_cosxmltask.h"
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdrvprocesscommands.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <set>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_flatbed.h"
 #include "db/core/db_snapshot.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
 #include "drv/drv_cdrvprocesscommands.h"

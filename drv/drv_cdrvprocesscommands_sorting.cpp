@@ -1,7 +1,7 @@
 #define OS_UNIT "drv_cdrvprocesscommands"
 // The commands that read, replace and edit the rules that send sheets to the trays.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/sorting/db_cdbsortfeature.h"
 #include "drv/drv_cdrvprocesscommands.h"
 #include "os/core/os_habits.h"

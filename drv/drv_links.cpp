@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_flatbed.h"
+#include "db/core/settings/db_cdbdatum.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 // What a command holds while it works.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 
 // A state of the database.

@@ -17,7 +17,7 @@
 #include "db/core/db_cfg.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
-#include "os/core/os_lastresort.h"
+#include "os/core/log/os_lastresort.h"
 #include "os/core/os_standardstreams.h"
 #include "os/files/os_sharedpath.h"
 #include "os/usb/os_cosusb.h"

@@ -4,8 +4,8 @@
 
 #include "apps/common/app_program.h"
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 CDevice::CDevice(const CPrompt& prompt, const CData& data) : m_prompt(prompt), m_data(data), m_library(OS_UNIT) {}

@@ -8,8 +8,8 @@
 #include "apps/common/app_program.h"
 #include "apps/tarnix/trx_document.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

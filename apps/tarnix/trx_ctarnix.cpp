@@ -8,8 +8,8 @@
 #include "apps/common/app_program.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_services.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/usb/os_cosusb.h"
 
 const char* g_szOsXml =

@@ -16,7 +16,7 @@
 
 #include "apps/velmond/vel_cinterprocess.h"
 #include "apps/velmond/vel_instance.h"
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/monitor/os_eventlibrary.h"
 
 enum EACTIONTYPE : int32_t {

@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cossync.h"
+#include "os/core/threads/os_cossync.h"
 #include "os/files/os_sharedpath.h"
 
 // A service that root starts for somebody begins anew as that user, before it makes or reads anything of his: then nothing

@@ -17,10 +17,10 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
+#include "os/core/threads/os_costhread.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_services.h"
 #include "os/core/os_guards.h"
-#include "os/usb/os_cosdevicelist.h"
-#include "os/usb/os_cosusbpnplist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_usbtext.h"
 #include "tests/support/common/installation.h"
 

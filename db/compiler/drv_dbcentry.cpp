@@ -9,8 +9,8 @@
 #include "db/core/db_text.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosresource.h"
 

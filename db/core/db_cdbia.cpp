@@ -7,13 +7,13 @@
 #include <cstring>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbstring.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
-#include "os/core/os_cosstring.h"
+#include "db/core/settings/db_cdbenum.h"
+#include "db/core/settings/db_cdbrange.h"
+#include "db/core/settings/db_cdbstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 
 class DbFlatbed {
 public:

@@ -13,7 +13,7 @@
 #include <initializer_list>
 
 #include "db/built/db_items.h"
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 
 // The database that all items belong to.

@@ -7,7 +7,7 @@
 #include "db/core/db_text.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 CDbProfileItem::CDbProfileItem(EOSCFGPATHMODE pathmode, const char* filename, const char* graphicfilename,

@@ -6,11 +6,11 @@
 #include <cstring>
 #include <iterator>
 
-#include "db/core/db_cdbenum.h"
+#include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -8,17 +8,17 @@
 #include <string>
 #include <vector>
 
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbnotify.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbstring.h"
 #include "db/core/db_cfg.h"
 #include "db/core/db_flatbed.h"
 #include "db/core/db_text.h"
+#include "db/core/settings/db_cdbenum.h"
+#include "db/core/settings/db_cdbnotify.h"
+#include "db/core/settings/db_cdbrange.h"
+#include "db/core/settings/db_cdbstring.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosresource.h"
 
 // Reading the resource

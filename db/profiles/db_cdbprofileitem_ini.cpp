@@ -9,8 +9,8 @@
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profileini.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_lasting.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <cstring>
 
 #include "db/profiles/db_cdbprofileitem.h"
-#include "os/core/os_coslocale.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/core/os_utf8.h"
+#include "os/core/text/os_coslocale.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/text/os_utf8.h"
 
 const char* CDbProfileItem::GetLocaleText(const char* language) const
 {

@@ -8,7 +8,7 @@
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/profiles/db_profileparts.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {

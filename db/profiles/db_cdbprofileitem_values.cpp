@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "db/core/db_cdbenum.h"
 #include "db/core/db_snapshot.h"
+#include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"

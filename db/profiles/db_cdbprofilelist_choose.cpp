@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
-#include "db/core/db_cdbenum.h"
 #include "db/core/db_flatbed.h"
 #include "db/core/db_snapshot.h"
+#include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
 

@@ -7,10 +7,10 @@
 
 #include <cstring>
 
-#include "db/core/db_cdbstamps.h"
+#include "db/core/settings/db_cdbstamps.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 

@@ -12,7 +12,7 @@
 
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/files/os_sharedpath.h"
 
 std::shared_ptr<DbProfileFolder> CDbProfileListImpl::LockFolder()

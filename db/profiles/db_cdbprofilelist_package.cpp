@@ -16,7 +16,7 @@
 #include <utility>
 #include <vector>
 
-#include "db/core/db_cdbenum.h"
+#include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profilefolder.h"
 #include "db/profiles/db_profiles.h"

@@ -5,7 +5,7 @@
 
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 void CDbProfileListImpl::FilterProfilesByType(const char* type)

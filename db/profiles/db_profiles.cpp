@@ -8,9 +8,9 @@
 #include <cstring>
 #include <iterator>
 
-#include "db/core/db_cdbenum.h"
 #include "db/core/db_text.h"
-#include "os/core/os_utf8.h"
+#include "db/core/settings/db_cdbenum.h"
+#include "os/core/text/os_utf8.h"
 #include "os/files/os_sharedpath.h"
 #include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"

@@ -4,9 +4,9 @@
 #include <functional>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_text.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "os/config/os_coscfg.h"
 #include "os/core/os_habits.h"
 #include "os/files/os_cosfile.h"

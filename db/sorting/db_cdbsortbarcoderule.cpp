@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbconfig.h"
-#include "os/core/os_cosstring.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/model/db_cdbconfig.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "db/core/db_cdbconfig.h"
+#include "db/core/model/db_cdbconfig.h"
 #include "db/sorting/db_cdbsortbarcode.h"
 #include "db/sorting/db_cdbsortmultifeed.h"
 #include "db/sorting/db_cdbsortpatch.h"

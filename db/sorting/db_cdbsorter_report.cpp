@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbconfig.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/model/db_cdbconfig.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "db/sorting/db_cdbsortvalue.h"
 #include "db/sorting/db_sortsetting.h"

@@ -2,7 +2,7 @@
 
 #include "db/sorting/db_cdbsortfeature.h"
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_table.h"
 

@@ -7,8 +7,8 @@
 #include <cstring>
 
 #include "db/core/db_text.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -2,16 +2,16 @@
 
 #include "dev/data/dev_cdevdata.h"
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/data/dev_cdevdata_files.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_configtext.h"
 #include "dev/dev_versions.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"

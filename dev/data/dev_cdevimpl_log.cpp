@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_cdevimpl.h"

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice_command.h"
 #include "os/config/os_coscfg.h"

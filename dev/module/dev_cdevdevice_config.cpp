@@ -3,10 +3,10 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
-#include "db/core/db_cdbstring.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbenum.h"
+#include "db/core/settings/db_cdbrange.h"
+#include "db/core/settings/db_cdbstring.h"
 #include "dev/dev_cdev.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/module/dev_cdevdevice_command.h"

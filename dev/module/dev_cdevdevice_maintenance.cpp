@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/data/dev_devicelog.h"
 #include "dev/module/dev_cdevdevice.h"

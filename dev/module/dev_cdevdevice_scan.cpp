@@ -7,7 +7,7 @@
 #include <cstring>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice.h"

@@ -6,10 +6,10 @@
 #include <array>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_simulate.h"
+#include "db/core/model/db_cdbversion.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice.h"

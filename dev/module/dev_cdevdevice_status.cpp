@@ -3,13 +3,13 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "dev/module/dev_cdevdevice.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {

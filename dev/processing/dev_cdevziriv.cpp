@@ -8,17 +8,17 @@
 #include <cstring>
 #include <string_view>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "dev/dev_leaving.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cossocket.h"
 #include "os/xml/os_cosxmltask.h"
 #include "os/xml/os_foreign.h"

@@ -5,18 +5,18 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "db/core/db_lookup2.h"
+#include "db/core/model/db_cdbversion.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/replies/dp_reports.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "dev/processing/dev_cpassthroughquarn.h"
 #include "dev/processing/dev_creportimage.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 

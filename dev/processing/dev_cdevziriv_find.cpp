@@ -6,13 +6,13 @@
 #include <atomic>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "dev/dev_configtext.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_sharedtext.h"
 #include "os/usb/os_cosusb.h"
 #include "os/xml/os_cosxml.h"

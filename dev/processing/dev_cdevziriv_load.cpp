@@ -4,16 +4,16 @@
 
 #include <cstdlib>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_configtext.h"
 #include "dev/dev_leaving.h"
 #include "dev/processing/dev_cdevziriv_pod.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 #include "os/net/os_cossocket.h"
 #include "os/xml/os_cosxml.h"

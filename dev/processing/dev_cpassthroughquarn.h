@@ -1,7 +1,7 @@
 #pragma once
 // Reads what the host program answers itself: its free memory.
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/xml/os_cosxml.h"
 
 class CDatabase;

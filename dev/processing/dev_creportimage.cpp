@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "os/core/os_habits.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "os/config/os_coscfg.h"

@@ -7,10 +7,10 @@
 #include "dev/processing/dev_cdevziriv.h"
 #include "dev/scan/dev_cdevimageend.h"
 #include "dev/scan/dev_cimgqueue.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 static constexpr int kWorkerStopMs = 3000;
 static constexpr int kWorkerPauseMs = 100;  // when a wait fails, so that it doesn't end in a loop without rest

@@ -7,8 +7,8 @@
 #include <mutex>
 
 #include "dev/dev_types.h"
-#include "os/core/os_cossync.h"
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_cossync.h"
+#include "os/core/threads/os_costhread.h"
 
 class CDevDevice;
 class CDevImageEnd;

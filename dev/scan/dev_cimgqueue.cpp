@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "drv/drv_cdrvassistant.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {

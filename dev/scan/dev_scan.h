@@ -7,7 +7,7 @@
 
 #include "dev/dev_sharedtext.h"
 #include "dev/dev_types.h"
-#include "os/core/os_cossync.h"
+#include "os/core/threads/os_cossync.h"
 
 class CDevPrimary;
 class CDevSecondary;

@@ -1,7 +1,7 @@
 #define OS_UNIT "dev_cdevimpl"
 // Calibration: begin, run on a thread of its own, end. The application's message procedure shows how far it is.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "os/core/os_habits.h"

@@ -2,7 +2,7 @@
 // What follows when the modules are in a session: callbacks, dropout colours, versions, the starting profile and the
 // report inquiry. At its end the scanner is free for others.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "dev/data/dev_cdevdata.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_papersource.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"

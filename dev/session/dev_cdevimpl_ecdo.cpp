@@ -6,7 +6,7 @@
 #include <iterator>
 #include <memory>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"
 #include "dev/processing/dev_cdevziriv.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/dev_cdevdevice.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsorter.h"

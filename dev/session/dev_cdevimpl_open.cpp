@@ -2,7 +2,7 @@
 // Makes a new device object ready for a session, and takes everything down again. Also here: which image-processing host
 // serves which part of the scanner.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/data/dev_cdevdata.h"
 #include "dev/data/dev_devicelog.h"
 #include "dev/dev_cdevimpl.h"

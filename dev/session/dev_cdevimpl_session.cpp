@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_cfg.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_configtext.h"

@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_papersource.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/dev_leaving.h"
 #include "dev/module/dev_cdevdevice.h"

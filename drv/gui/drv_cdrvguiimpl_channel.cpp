@@ -6,7 +6,7 @@
 #include <climits>
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_cdriver.h"
 #include "drv/gui/drv_cdrvguiimpl.h"

@@ -1,11 +1,11 @@
 #define OS_UNIT "drv_cdrvguiimpl"
 // The user's own dropout colours. Their owner, the scanner's module or image processing, gets the requests as they are.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_simulate.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"

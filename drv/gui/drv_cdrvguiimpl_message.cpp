@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdev.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "dev/dev_cdev.h"
 #include "drv/gui/drv_cdrvguiimpl.h"

@@ -3,16 +3,16 @@
 
 #include <algorithm>
 
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/model/db_cdbversion.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "db/profiles/db_cdbprofilelist.h"
 #include "db/sorting/db_cdbsortfeature.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {

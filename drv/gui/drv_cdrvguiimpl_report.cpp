@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"

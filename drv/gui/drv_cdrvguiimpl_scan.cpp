@@ -10,8 +10,8 @@
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxml.h"
 

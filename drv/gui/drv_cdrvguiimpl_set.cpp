@@ -6,8 +6,8 @@
 #include <climits>
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "drv/drv_arguments.h"
 #include "drv/drv_links.h"

@@ -1,7 +1,7 @@
 #define OS_UNIT "drv_cdrvguiimpl"
 // The requests about the digital stamp: its texts and its graphics.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
 

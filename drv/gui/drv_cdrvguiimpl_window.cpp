@@ -1,8 +1,8 @@
 #define OS_UNIT "drv_cdrvguiimpl"
 // The requests that add and remove scan windows. A window is cut out where it is said to be, so cropping becomes "fixed".
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 
 namespace {

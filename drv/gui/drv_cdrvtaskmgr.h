@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cossocket.h"
 
 struct CDrvTaskMgr {

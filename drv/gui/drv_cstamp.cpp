@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "os/core/os_habits.h"
 
 static bool StampIsText(const CDbDatum* datum)

@@ -7,8 +7,8 @@
 #include <cstring>
 
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 #define OS_CFG_NEEDS_IMPL(...)            \
     do {                                  \

@@ -14,9 +14,9 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/config/os_services.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/xml/os_cosxml.h"
 
 char s_szOsServicesArguments[4096];

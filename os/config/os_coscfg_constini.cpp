@@ -13,8 +13,8 @@
 #include "os/config/os_coscfg_models.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 namespace {

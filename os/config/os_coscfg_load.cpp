@@ -11,10 +11,10 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_coslogcollector.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
+#include "os/core/log/os_coslogcollector.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 char s_szSectionPrefix[128];

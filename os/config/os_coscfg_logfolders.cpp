@@ -12,10 +12,10 @@
 #include <strings.h>
 
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_coslogcollector.h"
-#include "os/core/os_costhread.h"
+#include "os/core/log/os_coslogcollector.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 namespace {

@@ -14,8 +14,8 @@
 #include <unistd.h>
 
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/xml/os_cosresource.h"

@@ -15,16 +15,16 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_coslocale.h"
-#include "os/core/os_coslogcollector.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
+#include "os/core/log/os_coslogcollector.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_coslocale.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "os/net/os_cossocket.h"
 #include "os/usb/os_cosusb.h"
-#include "os/usb/os_cosusbenum.h"
+#include "os/usb/search/os_cosusbenum.h"
 #include "os/xml/os_cosresource.h"
 
 char s_szUniqueName[64];

@@ -11,8 +11,8 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 
 const OsCfgLookup s_oscfgsectionlookup[] = {

@@ -18,9 +18,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_lasting.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

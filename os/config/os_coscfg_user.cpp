@@ -21,10 +21,10 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_coslocale.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
+#include "os/core/text/os_coslocale.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 
 namespace {

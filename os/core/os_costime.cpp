@@ -10,8 +10,8 @@
 #include <cstring>
 #include <string>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 
 #include <cxxabi.h>
 
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 
 struct OsTimerSettings {
     int interval;  // milliseconds

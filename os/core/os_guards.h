@@ -7,7 +7,7 @@
 
 #include <utility>
 
-#include "os/core/os_cossync.h"
+#include "os/core/threads/os_cossync.h"
 
 // Holds a spin-lock word. No file or directory work below it, nor anything that may wait for long.
 class OsSpinGuard {

@@ -9,8 +9,8 @@
 #include <string_view>
 #include <utility>
 
-#include "os/core/os_coslog.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/log/os_coslog.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/core/os_def.h"
 
 // The arguments are evaluated only when there is a log.

@@ -12,8 +12,8 @@
 #include <climits>
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_sharedpath.h"
 

@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_sharedpath.h"

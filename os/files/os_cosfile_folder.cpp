@@ -16,10 +16,10 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_environment.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_sharedpath.h"

@@ -14,9 +14,9 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 

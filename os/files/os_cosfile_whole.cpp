@@ -11,10 +11,10 @@
 #include <memory>
 #include <tuple>
 
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_sharedpath.h"

@@ -10,9 +10,9 @@
 #include <memory>
 #include <span>
 
-#include "os/core/os_cossync.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
+#include "os/core/threads/os_cossync.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 class OsFileMonitor;

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 class OsFileMonitor : public std::enable_shared_from_this<OsFileMonitor> {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_coszipimpl.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfileimpl.h"
 #include "os/files/os_coszipimpl.h"
 #include "os/xml/os_cosjson.h"

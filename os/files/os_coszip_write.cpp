@@ -13,8 +13,8 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_coszipimpl.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <cstring>
 #include <string>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/pg_cpackagetable.h"
 

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/pg_cpackage.h"
 #include "os/files/pg_cpackagetable.h"

@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/image/os_cosimageimpl.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/image/os_cosimageimpl.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/image/os_cosimageimpl.h"
 #include "os/xml/os_cosjson.h"
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_coslocale.h"
 #include "os/core/os_costime.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/files/os_trustedfile.h"
-#include "os/monitor/os_cosmonitorcache.h"
+#include "os/monitor/cache/os_cosmonitorcache.h"
 #include "os/monitor/os_monitorhabits.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_costime.h"
-#include "os/core/os_utf8.h"
+#include "os/core/text/os_utf8.h"
 #include "os/monitor/os_cosmonitorimpl.h"
 
 namespace {

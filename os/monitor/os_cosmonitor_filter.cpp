@@ -9,7 +9,7 @@
 #include "os/config/os_coscfg_text.h"
 #include "os/config/os_services.h"
 #include "os/monitor/os_cosmonitorimpl.h"
-#include "os/monitor/os_cosusbhttp.h"
+#include "os/monitor/panel/os_cosusbhttp.h"
 #include "os/xml/os_cosxml.h"
 
 namespace {

@@ -15,7 +15,7 @@
 #include "os/core/os_costime.h"
 #include "os/files/os_sharedpath.h"
 #include "os/monitor/os_cosmonitorimpl.h"
-#include "os/monitor/os_cosusbhttp.h"
+#include "os/monitor/panel/os_cosusbhttp.h"
 #include "os/net/os_coswebapi.h"
 #include "os/xml/os_cosxml.h"
 

@@ -9,23 +9,23 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_trustedfile.h"
-#include "os/monitor/os_breakable.h"
+#include "os/monitor/cache/os_cosmonitorcache.h"
 #include "os/monitor/os_cosmonitor.h"
-#include "os/monitor/os_cosmonitorcache.h"
 #include "os/monitor/os_cosmonitoronline.h"
 #include "os/monitor/os_cosusbmonitor.h"
 #include "os/monitor/os_cosusbnewpnplist.h"
 #include "os/monitor/os_monitorhabits.h"
+#include "os/monitor/panel/os_breakable.h"
 #include "os/net/os_cosdnsmonitor.h"
 #include "os/net/os_cosdnsresolver.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_cosusb_velmond.h"
-#include "os/usb/os_cosusbpnplist.h"
-#include "os/usb/os_cosusbprobe.h"
+#include "os/usb/search/os_cosusbprobe.h"
 
 constexpr uint32_t kOsMonitorUserNameSize = 256;
 

@@ -8,8 +8,8 @@
 #include <cstring>
 
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
-#include "os/usb/os_cosusbenum.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/usb/search/os_cosusbenum.h"
 
 namespace {
 

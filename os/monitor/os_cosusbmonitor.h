@@ -5,9 +5,9 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/monitor/os_monitorhabits.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 
 // The record holds only during the call. Calls never overlap.
 using OsUsbEventCallback = void (*)(OsUsbFind* event, void* context);

@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/monitor/os_monitorhabits.h"
 
 class COsUsbNewPnpList {

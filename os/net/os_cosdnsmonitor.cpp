@@ -7,8 +7,8 @@
 #include <sstream>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/net/os_cosdnsmonitorimpl.h"
 #include "os/usb/os_cosusb_tables.h"
 

@@ -15,8 +15,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/net/os_cosdnsmonitorimpl.h"
 #include "os/usb/os_usbtext.h"
 

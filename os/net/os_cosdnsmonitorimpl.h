@@ -12,13 +12,13 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cossync.h"
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_cossync.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cosdnsmonitor.h"
 #include "os/net/os_cosdnsnics.h"
 #include "os/net/os_cosdnsrecordmgr.h"
 #include "os/net/os_cosdnsresolver.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 
 // A scanner that the browser has resolved. Its host name is the service's instance name.
 struct DnsService {

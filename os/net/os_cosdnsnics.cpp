@@ -17,9 +17,9 @@
 #include <sstream>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/net/os_dnsmessage.h"
 
 namespace {

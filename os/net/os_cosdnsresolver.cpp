@@ -17,10 +17,10 @@
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_lasting.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_library.h"
 #include "os/monitor/os_cosmonitor.h"
 #include "os/net/os_cossocket.h"

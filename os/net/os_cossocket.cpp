@@ -16,10 +16,10 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cossocketimpl.h"
 
 namespace {

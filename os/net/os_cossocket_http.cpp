@@ -18,9 +18,9 @@
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_lasting.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_library.h"
 #include "os/net/os_cossocketimpl.h"

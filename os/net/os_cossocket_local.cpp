@@ -10,10 +10,10 @@
 #include <filesystem>
 #include <mutex>
 
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 #include "os/net/os_cossocket_ring.h"
 #include "os/net/os_cossocketimpl.h"

@@ -19,9 +19,9 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/net/os_cossocketimpl.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include <filesystem>
 #include <string_view>
 
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cossocketimpl.h"
 
 namespace {

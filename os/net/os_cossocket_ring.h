@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string>
 
-#include "os/core/os_cosringbuffer.h"
-#include "os/core/os_cossync.h"
+#include "os/core/memory/os_cosringbuffer.h"
+#include "os/core/threads/os_cossync.h"
 
 // One thread at a time, but for Cancel. Time-outs are in milliseconds; COsSync::kForever is none.
 class SocketRing {

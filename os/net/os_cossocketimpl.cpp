@@ -17,9 +17,9 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_costime.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 
 namespace {

@@ -16,8 +16,8 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cossync.h"
 #include "os/core/os_guards.h"
+#include "os/core/threads/os_cossync.h"
 #include "os/net/os_cossocket.h"
 
 class SocketRing;

@@ -10,9 +10,9 @@
 #include <string>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 #include "os/xml/os_cosjson.h"
 

@@ -12,7 +12,7 @@
 
 #include "os/core/os_habits.h"
 #include "os/net/os_coswebapi.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_usbtext.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {

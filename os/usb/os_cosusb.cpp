@@ -9,14 +9,14 @@
 #include <cstring>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/monitor/os_cosmonitor.h"
-#include "os/usb/os_clibusb.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_cosusbpnplist.h"
-#include "os/usb/os_cosusbprobe.h"
+#include "os/usb/ports/os_clibusb.h"
+#include "os/usb/search/os_cosusbprobe.h"
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_cosxmltask.h"
 

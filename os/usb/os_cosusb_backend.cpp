@@ -1,11 +1,11 @@
 #define OS_UNIT "os_cosusb"
 // The USB back end of a transport, and what the probes, the device lock and the close ask of it.
 
-#include "os/usb/os_clibusb.h"
-#include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_cosusbprobe.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_clibusb.h"
+#include "os/usb/ports/os_copenusb.h"
+#include "os/usb/ports/os_usblink.h"
+#include "os/usb/search/os_cosusbprobe.h"
 
 static constexpr unsigned kOpenusbDebugLevel = 2;
 

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusb.h"
 #include "os/xml/os_cosresource.h"

@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_cosusbprobe.h"
+#include "os/usb/search/os_cosusbprobe.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "os/monitor/os_cosmonitor.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_cosusbpnplist.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
 
 namespace {

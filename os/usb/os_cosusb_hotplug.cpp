@@ -2,7 +2,7 @@
 // What the USB bus tells of an open scanner: that it was pulled out, and that it is plugged in again.
 
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_usblink.h"
 
 static constexpr int kHotplugDescriptorAttempts = 300;
 static constexpr int kHotplugDescriptorPauseMs = 100;

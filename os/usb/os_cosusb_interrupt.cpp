@@ -6,10 +6,10 @@
 #include <cstring>
 #include <utility>
 
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_usblink.h"
 
 namespace {
 

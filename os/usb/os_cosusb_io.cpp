@@ -6,7 +6,7 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_usblink.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <climits>
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusb_velmond.h"
 #include "os/usb/os_cosusbimpl.h"

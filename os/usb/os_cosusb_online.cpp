@@ -8,10 +8,10 @@
 #include <cstring>
 #include <filesystem>
 
-#include "os/core/os_cosstring.h"
-#include "os/usb/os_cosdevicelist.h"
-#include "os/usb/os_cosusbenum.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/search/os_cosusbenum.h"
 
 namespace {
 

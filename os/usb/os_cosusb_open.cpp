@@ -10,7 +10,7 @@
 #include "os/core/os_costime.h"
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_usblink.h"
 
 namespace {
 

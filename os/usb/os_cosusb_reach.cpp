@@ -10,9 +10,9 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_models.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/net/os_cosdnsresolver.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
 
 namespace {

@@ -7,11 +7,11 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_library.h"
-#include "os/usb/os_clibusb.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/ports/os_clibusb.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 
 #include <cstring>
 
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
 
 namespace {

@@ -13,14 +13,14 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_process.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
-#include "os/usb/os_cosusbprobe.h"
+#include "os/usb/search/os_cosusbprobe.h"
 
 #define VelmondTrace(...)                                                \
     do {                                                                 \

@@ -12,8 +12,8 @@
 #include "os/files/os_cosfile.h"
 #include "os/usb/os_cosusb_velmond.h"
 #include "os/usb/os_cosusbimpl.h"
-#include "os/usb/os_cosusbprobe.h"
-#include "os/usb/os_usblink.h"
+#include "os/usb/ports/os_usblink.h"
+#include "os/usb/search/os_cosusbprobe.h"
 
 using std::chrono::steady_clock;
 

@@ -19,8 +19,8 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/usb/os_cosusb.h"
 #include "os/usb/os_cosusb_tables.h"
 #include "os/usb/os_usbinfo.h"

@@ -8,7 +8,7 @@
 #include <map>
 
 #include "os/config/os_coscfg_ask.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/net/os_cosdnsresolver.h"
 #include "os/xml/os_cosxml.h"

@@ -8,10 +8,10 @@
 
 #include "os/config/os_coscfg_ask.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
-#include "os/core/os_utf8.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/text/os_utf8.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 
 namespace {

@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-#include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/xml/os_cosjsonparser.h"
 
 namespace {

@@ -11,9 +11,9 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_cosstring.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosresource.h"
 #include "os/xml/os_resourcecontainer.h"

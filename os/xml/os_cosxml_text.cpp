@@ -8,7 +8,7 @@
 #include <cwchar>
 #include <string>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/xml/os_cosxmlimpl.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include <utility>
 
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 bool Callbacks::Register(const Element& command)
 {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "os/config/os_services.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxmltask.h"
 
 const char* EventEntry::Enter(const char* task)

@@ -2,7 +2,7 @@
 
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_lasting.h"
-#include "os/monitor/os_cosusbhttp.h"
+#include "os/monitor/panel/os_cosusbhttp.h"
 #include "sim/device/evententry.h"
 
 namespace {

@@ -13,7 +13,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_lasting.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "sim/device/evententry.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 #include "os/config/os_services.h"
-#include "os/core/os_coslogcollector.h"
+#include "os/core/log/os_coslogcollector.h"
 
 const char* g_szOsXml =
     "<arguments><uniquename>logcollector</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";

@@ -13,7 +13,7 @@
 #include <thread>
 #include <vector>
 
-#include "os/usb/os_openusb.h"
+#include "os/usb/ports/os_openusb.h"
 
 namespace {
 

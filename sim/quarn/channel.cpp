@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "os/net/os_cossocket.h"
 
 namespace {

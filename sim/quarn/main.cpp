@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "os/config/os_services.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "os/xml/os_cosxmltask.h"
 #include "sim/device/element.h"

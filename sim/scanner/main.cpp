@@ -29,7 +29,7 @@
 #include <iostream>
 #include <sstream>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "sim/scanner/machine.h"
 
 namespace {

@@ -5,7 +5,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfgimpl.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "tests/support/common/installation.h"
 
 namespace {

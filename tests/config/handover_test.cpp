@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_coslog.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/log/os_coslog.h"
+#include "os/core/memory/os_cosmem.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 

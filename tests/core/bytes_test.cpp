@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 
 TEST(Bytes, Base64)
 {

@@ -17,9 +17,9 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_process.h"
 #include "os/core/os_user.h"
+#include "os/core/threads/os_costhread.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"

@@ -1,6 +1,6 @@
 #define OS_UNIT "lnk_test"
 
-#include "os/core/os_coslnk.h"
+#include "os/core/memory/os_coslnk.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "tests/support/common/installation.h"
 
 namespace {

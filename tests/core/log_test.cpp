@@ -1,6 +1,6 @@
 #define OS_UNIT "log_test"
 
-#include "os/core/os_coslog.h"
+#include "os/core/log/os_coslog.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -21,8 +21,8 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_coslogimpl.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/log/os_coslogimpl.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/core/os_habits.h"
 #include "tests/support/common/installation.h"
 

@@ -1,6 +1,6 @@
 #define OS_UNIT "logcollector_test"
 
-#include "os/core/os_coslogcollector.h"
+#include "os/core/log/os_coslogcollector.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>

@@ -3,8 +3,8 @@
 #include <cstring>
 #include <string>
 
-#include "os/core/os_cosmem.h"
-#include "os/core/os_cosringbuffer.h"
+#include "os/core/memory/os_cosmem.h"
+#include "os/core/memory/os_cosringbuffer.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"
 

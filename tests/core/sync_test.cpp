@@ -19,10 +19,10 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosringbuffer.h"
-#include "os/core/os_cossyncimpl.h"
-#include "os/core/os_costhread.h"
+#include "os/core/memory/os_cosringbuffer.h"
 #include "os/core/os_guards.h"
+#include "os/core/threads/os_cossyncimpl.h"
+#include "os/core/threads/os_costhread.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/common/process.h"

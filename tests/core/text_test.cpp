@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

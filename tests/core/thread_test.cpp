@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"

@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <string>
 
-#include "db/core/db_cdblabel.h"
-#include "db/core/db_cdblookup.h"
+#include "db/core/model/db_cdblookup.h"
+#include "db/core/settings/db_cdblabel.h"
 #include "os/config/os_services.h"
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/xml/os_cosresource.h"
 #include "tests/support/common/installation.h"
 

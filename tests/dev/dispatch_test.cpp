@@ -5,9 +5,9 @@
 
 #include <string>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_simulate.h"
+#include "db/core/model/db_cdbversion.h"
 #include "dev/data/dev_devicelog.h"
 #include "dev/module/replies/dp_cdispatch.h"
 #include "os/core/os_habits.h"

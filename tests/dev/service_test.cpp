@@ -12,9 +12,9 @@
 #include <mutex>
 #include <thread>
 
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_cdbversion.h"
 #include "db/core/db_papersource.h"
+#include "db/core/model/db_cdbversion.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/data/dev_cdevdata_files.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevimpl.h"

@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "db/core/db_cdbdatum.h"
 #include "db/core/db_cfg.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "os/core/os_habits.h"
 #include "tests/support/driver/database.h"

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "dev/dev_cdev.h"
 #include "os/core/os_habits.h"
 #include "tests/support/driver/database.h"

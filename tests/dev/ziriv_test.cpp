@@ -5,11 +5,11 @@
 #include <cstring>
 #include <string>
 
-#include "db/core/db_cdbversion.h"
+#include "db/core/model/db_cdbversion.h"
 #include "dev/processing/dev_cdevziriv.h"
 #include "dev/processing/dev_creportimage.h"
-#include "os/core/os_cosmem.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/memory/os_cosmem.h"
+#include "os/core/text/os_cosstring.h"
 #include "tests/support/driver/database.h"
 #include "tests/support/driver/module.h"
 

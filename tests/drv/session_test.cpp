@@ -9,7 +9,7 @@
 #include <string>
 #include <thread>
 
-#include "os/core/os_cossync.h"
+#include "os/core/threads/os_cossync.h"
 #include "tests/support/common/command.h"
 #include "tests/support/driver/frontend.h"
 

@@ -12,10 +12,10 @@
 #include <string>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosmem.h"
-#include "os/core/os_cosringbuffer.h"
-#include "os/core/os_cossync.h"
+#include "os/core/memory/os_cosmem.h"
+#include "os/core/memory/os_cosringbuffer.h"
 #include "os/core/os_user.h"
+#include "os/core/threads/os_cossync.h"
 #include "os/files/os_cosfile.h"
 #include "os/files/os_sharedpath.h"
 #include "tests/support/common/installation.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbenum.h"
+#include "db/core/settings/db_cdbenum.h"
 #include "tests/support/driver/frontend.h"
 #include "tests/support/driver/window.h"
 

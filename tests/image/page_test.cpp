@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/xml/os_cosxml.h"
 #include "tests/image/image_fixture.h"
 

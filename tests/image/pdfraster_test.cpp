@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "os/config/os_coscfg.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 #include "os/files/os_cosfile.h"
 #include "tests/image/image_fixture.h"
 

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "os/xml/os_cosxmltask.h"
 #include "tests/items/support/rules.h"
 

@@ -4,8 +4,8 @@
 
 #include <cstdlib>
 
-#include "db/core/db_cdbdatum.h"
 #include "db/core/db_cfg.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "drv/drv_services.h"
 #include "tests/items/support/rules.h"
 

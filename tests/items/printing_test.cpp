@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbdatum.h"
-#include "db/core/db_cdbstamps.h"
+#include "db/core/settings/db_cdbdatum.h"
+#include "db/core/settings/db_cdbstamps.h"
 #include "tests/items/support/rules.h"
 
 TEST(PrinterRules, PrintOnSheetOrImage)

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "tests/items/support/rules.h"
 
 TEST(WindowRules, FollowThePaper)

@@ -4,8 +4,8 @@
 #include <ctime>
 
 #include "os/core/os_pin.h"
+#include "os/monitor/cache/os_cosmonitorcache.h"
 #include "os/monitor/os_buttons.h"
-#include "os/monitor/os_cosmonitorcache.h"
 #include "tests/monitor/monitorhome.h"
 
 using testing::ElementsAre;

@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "os/monitor/os_cosusbhttpimpl.h"
-#include "os/monitor/os_usbframe.h"
+#include "os/monitor/panel/os_cosusbhttpimpl.h"
+#include "os/monitor/panel/os_usbframe.h"
 #include "tests/monitor/monitorhome.h"
 #include "tests/support/common/scanner.h"
 

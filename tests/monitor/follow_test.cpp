@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "os/monitor/os_buttons.h"
-#include "os/usb/os_cosusbpnplist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "tests/monitor/monitorhome.h"
 
 using testing::AllOf;

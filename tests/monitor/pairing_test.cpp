@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "os/monitor/os_cosusbhttp.h"
+#include "os/monitor/panel/os_cosusbhttp.h"
 #include "tests/monitor/monitorhome.h"
 #include "tests/support/common/scanner.h"
 

@@ -5,7 +5,7 @@
 #include <future>
 #include <optional>
 
-#include "os/core/os_coslog.h"
+#include "os/core/log/os_coslog.h"
 #include "tests/net/nettest.h"
 #include "tests/support/common/process.h"
 

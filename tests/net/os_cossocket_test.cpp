@@ -9,7 +9,7 @@
 #include <string>
 #include <thread>
 
-#include "os/core/os_costhread.h"
+#include "os/core/threads/os_costhread.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/installation.h"
 #include "tests/support/framework/program.h"

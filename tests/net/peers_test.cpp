@@ -4,8 +4,8 @@
 
 #include <filesystem>
 
-#include "os/core/os_coslogcollector.h"
-#include "os/core/os_costhread.h"
+#include "os/core/log/os_coslogcollector.h"
+#include "os/core/threads/os_costhread.h"
 #include "tests/net/nettest.h"
 
 namespace {

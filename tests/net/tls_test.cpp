@@ -2,7 +2,7 @@
 
 #include <future>
 
-#include "os/core/os_coslog.h"
+#include "os/core/log/os_coslog.h"
 #include "tests/net/nettest.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "os/core/os_habits.h"
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_usbtext.h"
 #include "tests/net/nettest.h"
 #include "tests/support/common/scanner.h"

@@ -7,7 +7,7 @@
 #include <sstream>
 #include <string>
 
-#include "db/core/db_cdbdatum.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "tests/support/driver/database.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "db/core/db_cfg.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "drv/drv_services.h"
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/xml/os_cosxml.h"
 #include "os/xml/os_cosxmltask.h"
 #include "tests/profiles/profiles_fixture.h"

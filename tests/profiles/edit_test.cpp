@@ -4,8 +4,8 @@
 
 #include "db/core/db_snapshot.h"
 #include "db/sorting/db_cdbsorter.h"
-#include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_coslocale.h"
 #include "tests/profiles/profiles_fixture.h"
 #include "tests/support/common/smalldisk.h"
 #include "tests/support/driver/sortrules.h"

@@ -5,7 +5,7 @@
 
 #include <regex>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "os/core/os_habits.h"
 #include "os/xml/os_cosxml.h"
 #include "tests/support/common/process.h"

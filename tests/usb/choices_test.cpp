@@ -1,9 +1,9 @@
 // What a transport decides and answers without a scanner: its USB library, its resets, and its values.
 
 #include "os/files/os_library.h"
-#include "os/usb/os_clibusb.h"
-#include "os/usb/os_copenusb.h"
 #include "os/usb/os_cosusbimpl.h"
+#include "os/usb/ports/os_clibusb.h"
+#include "os/usb/ports/os_copenusb.h"
 #include "tests/support/framework/devicelibrary.h"
 #include "tests/usb/transport.h"
 

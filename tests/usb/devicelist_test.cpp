@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "os/core/os_habits.h"
-#include "os/usb/os_cosdevicelist_merge.h"
+#include "os/usb/lists/os_cosdevicelist_merge.h"
 #include "os/usb/os_usbtext.h"
 #include "tests/support/framework/devicelibrary.h"
 #include "tests/support/framework/program.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "os/usb/os_cosdevicelist.h"
+#include "os/usb/lists/os_cosdevicelist.h"
 #include "os/usb/os_cosusb.h"
 #include "tests/support/common/installation.h"
 

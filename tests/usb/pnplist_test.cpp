@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <mutex>
 
-#include "os/usb/os_cosusbpnplist.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_usbinfo.h"
 #include "os/usb/os_usbtext.h"
 #include "tests/support/common/command.h"

@@ -5,11 +5,11 @@
 #include <cstring>
 
 #include "os/config/os_coscfgimpl.h"
-#include "os/usb/os_clibusb.h"
-#include "os/usb/os_cosusbpnplist.h"
-#include "os/usb/os_cosusbprobe.h"
+#include "os/usb/lists/os_cosusbpnplist.h"
 #include "os/usb/os_usbinfo.h"
 #include "os/usb/os_usbtext.h"
+#include "os/usb/ports/os_clibusb.h"
+#include "os/usb/search/os_cosusbprobe.h"
 #include "tests/support/common/command.h"
 #include "tests/support/common/scanner.h"
 #include "tests/support/framework/program.h"

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "os/usb/os_cosusbprobe.h"
-#include "os/usb/os_cosusbprobestrategy.h"
 #include "os/usb/os_usbtext.h"
+#include "os/usb/search/os_cosusbprobe.h"
+#include "os/usb/search/os_cosusbprobestrategy.h"
 #include "tests/support/framework/devicelibrary.h"
 #include "tests/support/framework/program.h"
 #include "tests/usb/lists.h"

@@ -7,7 +7,7 @@
 #include <map>
 #include <string>
 
-#include "os/core/os_cosmem.h"
+#include "os/core/memory/os_cosmem.h"
 #include "tests/support/common/installation.h"
 
 namespace {

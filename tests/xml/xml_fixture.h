@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "os/core/os_coslog.h"
-#include "os/core/os_cosmem.h"
+#include "os/core/log/os_coslog.h"
+#include "os/core/memory/os_cosmem.h"
 #include "tests/support/common/installation.h"
 
 class XmlTest : public testing::Test {

@@ -83,8 +83,8 @@ def items_header(catalogue):
     db/items/<family>/db_id_<name>.cpp exists: a rule that nobody wrote doesn't link."""
     units = {path.stem for path in (ROOT / "db" / "items").glob("*/db_id_*.cpp")}
     lines = HEADER + ["// The items: what each capability does beyond its kind.", "",
-                      '#include "db/core/db_cdbenum.h"', '#include "db/core/db_cdbrange.h"',
-                      '#include "db/core/db_cdbstring.h"', ""]
+                      '#include "db/core/settings/db_cdbenum.h"', '#include "db/core/settings/db_cdbrange.h"',
+                      '#include "db/core/settings/db_cdbstring.h"', ""]
     without = []
     for c in catalogue.capabilities:
         kind = KINDS[c.kind]

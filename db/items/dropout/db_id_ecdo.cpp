@@ -1,7 +1,7 @@
 #define OS_UNIT "db_id_ecdo"
 // The dropout of an image. Its values carry the names that the scanner gives them.
 
-#include "db/core/db_cdblookup.h"
+#include "db/core/model/db_cdblookup.h"
 #include "db/items/dropout/db_dropout.h"
 
 namespace {

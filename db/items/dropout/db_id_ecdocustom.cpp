@@ -5,7 +5,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "db/core/db_cdblookup.h"
+#include "db/core/model/db_cdblookup.h"
 #include "db/items/dropout/db_dropout.h"
 
 // "None" stays first, the others are offered by their texts.

@@ -1,10 +1,10 @@
 #define OS_UNIT "db_id_snaptosize"
 // The standard sizes to which the scanner snaps the size that it detects: a selection list, sent as a command of its own.
 
-#include "db/core/db_cdblookup.h"
+#include "db/core/model/db_cdblookup.h"
 #include "db/items/db_rules.h"
-#include "os/core/os_coslocale.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_coslocale.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <strings.h>
 
 #include "db/items/db_rules.h"
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 
 EDBSTS CUNITS::FixDefault()
 {

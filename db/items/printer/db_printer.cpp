@@ -5,8 +5,8 @@
 #include <string>
 
 #include "db/core/db_cdbia.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 static bool IsPrintingSupported()
 {

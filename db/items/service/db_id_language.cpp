@@ -2,7 +2,7 @@
 // The language of what the user reads, for the whole process.
 
 #include "db/items/tone/db_tone.h"
-#include "os/core/os_coslocale.h"
+#include "os/core/text/os_coslocale.h"
 
 // The languages that the scanner has become the process's registered ones, and those become the list.
 EDBSTS CLANGUAGE::FixDefault()

@@ -1,7 +1,7 @@
 #define OS_UNIT "db_id_stampgraphicfilename"
 
-#include "db/core/db_cdbstamps.h"
 #include "db/core/db_lookup2.h"
+#include "db/core/settings/db_cdbstamps.h"
 #include "db/items/stamp/db_stamp.h"
 
 EDBSTS CSTAMPGRAPHICFILENAME::FixDefault()

@@ -1,9 +1,9 @@
 #define OS_UNIT "db_id_colortable"
 // The colour tables that a scanner applies to its images, each for a kind of document.
 
-#include "db/core/db_cdblookup.h"
+#include "db/core/model/db_cdblookup.h"
 #include "db/items/tone/db_tone.h"
-#include "os/core/os_cosstring.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

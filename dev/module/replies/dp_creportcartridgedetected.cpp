@@ -1,7 +1,7 @@
 #define OS_UNIT "dp_creportcartridgedetected"
 // Which printer cartridges are in the scanner: the items of one capability.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"

@@ -2,11 +2,11 @@
 
 #include <cstring>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
 #include "dev/module/replies/dp_reports.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 EOSSTS CReportDiagnostic::EnterReportdiagnosticDiagendtime(OsXmlCallback* element)
 {

@@ -1,6 +1,6 @@
 #define OS_UNIT "dp_creportinquiry"
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"
 

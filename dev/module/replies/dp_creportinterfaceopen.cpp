@@ -3,11 +3,11 @@
 
 #include <strings.h>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_simulate.h"
 #include "dev/module/replies/dp_reports.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "dev/module/replies/dp_reports.h"
-#include "os/core/os_cosstring.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_cosstring.h"
 
 EOSSTS CReportLog::EnterReportlog(OsXmlCallback* element)
 {

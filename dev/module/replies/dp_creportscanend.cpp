@@ -1,7 +1,7 @@
 #define OS_UNIT "dp_creportscanend"
 // Reports whose values wait in the model configuration for whoever asked for them.
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_counting.h"
 #include "dev/module/replies/dp_reports.h"
 

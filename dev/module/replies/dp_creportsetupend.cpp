@@ -2,7 +2,7 @@
 
 #include <strings.h>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "dev/dev_configtext.h"
 #include "dev/module/replies/dp_reports.h"
 #include "os/core/os_habits.h"

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbversion.h"
+#include "db/core/database/db_cdatabase.h"
+#include "db/core/model/db_cdbversion.h"
 #include "dev/module/replies/dp_reports.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include <regex>
 #include <sstream>
 
-#include "db/core/db_cdbenum.h"
-#include "db/core/db_cdbrange.h"
+#include "db/core/settings/db_cdbenum.h"
+#include "db/core/settings/db_cdbrange.h"
 #include "os/core/os_table.h"
 #include "os/xml/os_cosxmltask.h"
 

@@ -6,8 +6,8 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/config/os_services.h"
-#include "os/core/os_costhread.h"
 #include "os/core/os_habits.h"
+#include "os/core/threads/os_costhread.h"
 
 const char* g_szOsXml =
     "<arguments><uniquename>carrier</uniquename><entity>utility</entity><loglevel>0</loglevel></arguments>";

@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "db/core/db_cdatabase.h"
+#include "db/core/database/db_cdatabase.h"
 #include "tests/support/common/installation.h"
 
 // The driver's services, with every message in the log.

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "db/core/db_cdatabase.h"
-#include "db/core/db_cdbdatum.h"
+#include "db/core/database/db_cdatabase.h"
 #include "db/core/db_lookup2.h"
+#include "db/core/settings/db_cdbdatum.h"
 #include "tests/support/driver/frontend.h"
 
 namespace {

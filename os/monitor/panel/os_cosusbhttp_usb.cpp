@@ -1,0 +1,308 @@
+#define OS_UNIT "os_cosusbhttp"
+// The connection to a scanner on USB: its open and close, and the event loop.
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "os/config/os_coscfg_ask.h"
+#include "os/config/os_coscfg_text.h"
+#include "os/core/os_habits.h"
+#include "os/core/os_pin.h"
+#include "os/core/text/os_cosstring.h"
+#include "os/monitor/panel/os_cosusbhttpimpl.h"
+#include "os/monitor/panel/os_usbframe.h"
+#include "os/usb/os_cosusb_velmond.h"
+
+namespace {
+
+constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile
+constexpr int kUsbChannelTakenLookMs = 1000;
+constexpr int kUsbChannelRefusedMs = 30000;
+constexpr int kUsbChannelOpenLockMs = 1000;
+constexpr int kUsbChannelAsleepMs = 10000;
+constexpr int kUsbChannelUpdatedMs = 5000;
+constexpr int kUsbChannelSuspendedLookMs = 50;
+
+std::mutex s_vpvLockUsbOpenClose;
+
+bool UsbChannelHasPipe(std::string_view config, std::string_view pipe)
+{
+    const size_t at = config.find(pipe);
+    return at != config.npos && atoi(OsUsbElement(config.substr(at), "endpoint").c_str()) != 0;
+}
+
+EOSSTS UsbChannelStep(const char* step, EOSSTS status)
+{
+    if (status != OS_STS_SUCCESS)
+        OsLogDebug("UsbOpen: %s failed...%d", step, status);
+    return status;
+}
+
+// Takes only the lock of this computer's programs, so that the scanner stays free for the network.
+EOSSTS UsbChannelOpen(COsUsb& transport, const std::string& config)
+{
+    transport.SetSkipPhysicalScannerLock(true);
+    const auto open = std::make_unique<OsUsbOpen>();
+    if (const EOSSTS found = UsbChannelStep("FindFirstConnected", transport.FindFirstConnected(&open->osusbfind, nullptr)))
+        return found;
+    const std::string pipes(OsCfgTrim(OsUsbElement(config, "osusbopen")));
+    OsLogDebug("UsbOpen: osusbopen <%s>", pipes.c_str());
+    if (const EOSSTS loaded = UsbChannelStep("LoadOsUsbOpen", transport.LoadOsUsbOpen(pipes.c_str(), open.get())))
+        return loaded;
+    if (const EOSSTS locked = UsbChannelStep("Lock", transport.Lock(kUsbChannelLockMs)))
+        return locked;
+    open->pvHandle = open->osusbfind.pvOsUsbInfo;
+    open->u8Adf = open->u8ButtonMonitor = open->u8EventChannel = 1;
+    open->i32LockTime = kUsbChannelOpenLockMs;
+    return UsbChannelStep("OpenAndLock", transport.OpenAndLock(open.get(), true));
+}
+
+}  // namespace
+
+EOSSTS COsUsbHttp::UsbOpen()
+{
+    if (m_pod->usbclosed)
+        return OS_STS_OFFLINE;
+    std::string pipes = std::exchange(m_pod->givenconfig, "");
+    if (pipes.empty())
+        pipes = OsMonitorDeviceConfig(nullptr);
+    if (m_pod->testfolder.empty() &&
+        !(UsbChannelHasPipe(pipes, "OS_USBPIPE_BULKINTERRUPT") && UsbChannelHasPipe(pipes, "OS_USBPIPE_BULKOUTINTERRUPT"))) {
+        OsLogError("missing interrupt info...<%s>", pipes.c_str());
+        return OS_STS_FAIL;
+    }
+
+    OsLogDebug("UsbOpen: enter");
+    const std::lock_guard one(s_vpvLockUsbOpenClose);
+    const std::string library = OsCfgPath(OS_PATH_READABLE_FILE_MODELDIR_DEVICEDLL);
+    OsLogDebug("devicedll...<%s>", library.c_str());
+    char* list = nullptr;
+    OsFree(COsUsb::DeviceConfigOnline(library.c_str(), &list, nullptr, /*adf=*/true, /*skiplist=*/false));
+    const OsPtr<char> online(list);
+    const std::string config = OsMonitorDeviceConfig(library.c_str());
+    if (config.empty()) {
+        OsLogDebug("UsbOpen: OsUsbDeviceConfig failed...");
+        return OS_STS_FAIL;
+    }
+    OsLogDebug("UsbOpen: online <%s>", COsString::StrRedactFilterFile(list));
+
+    m_pod->transport = OsNew<COsUsb>();
+    if (const EOSSTS ready = UsbChannelStep(
+            "Init", m_pod->transport ? m_pod->transport->Init(OS_USBWIRE_USB, list, nullptr, nullptr) : OS_STS_FAIL))
+        return ready;
+    m_pod->transport->CancelCallbackSet(CancelCallbackLaunchpad, this);
+    return UsbChannelOpen(*m_pod->transport, config);
+}
+
+void COsUsbHttp::UsbClose()
+{
+    if (!m_pod->transport)
+        return;
+    const std::lock_guard one(s_vpvLockUsbOpenClose);
+    m_pod->transport->Unlock();
+    m_pod->transport->Close(/*disconnectonly=*/false, OS_UNIT, __LINE__);
+    OsDelete(m_pod->transport);
+    m_pod->readbuffer.reset();
+}
+
+EOSSTS COsUsbHttp::CancelCallbackLaunchpad(void* channel)
+{
+    if (channel)
+        static_cast<COsUsbHttp*>(channel)->CancelCallback();
+    return OS_STS_SUCCESS;
+}
+
+// The transport closes the device.
+EOSSTS COsUsbHttp::CancelCallback()
+{
+    return m_pod->registered ? DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/true) : OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbHttp::ProgramInfoMonitorLaunchpad(void* monitor)
+{
+    bool starting = false;
+    void* channel = nullptr;
+    OsFileMonitorEvent change = {};
+    static_cast<COsFile*>(monitor)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &channel, &change);
+    return channel && !starting ? static_cast<COsUsbHttp*>(channel)->ProgramInfoMonitor(change.szName) : OS_STS_SUCCESS;
+}
+
+EOSSTS COsUsbHttp::ProgramInfoMonitor(const char* changedfile)
+{
+    if (COsString::StrEndsWith(changedfile, ".programinfo"))
+        m_pod->programannounced = true;
+    else if (COsString::StrEndsWith(changedfile, ".pifilterset") ||
+             COsUsb::IsInstallerRunning(OS_INSTALLER_CONNECTION | OS_INSTALLER_UNINSTALL, nullptr))
+        m_pod->release = true;
+    m_pod->Wake();
+    return OS_STS_SUCCESS;
+}
+
+// OS_STS_SUCCESS asks for another connection.
+EOSSTS COsUsbHttp::MonitorUsb()
+{
+    m_pod->baseurl = "http://usb";
+    EOSSTS opened = UsbOpen();
+    // Who started the channel takes it for started from then on: it has to try until it has the scanner.
+    const bool taken = opened == OS_STS_BUSY;
+    for (int pause = kUsbChannelTakenLookMs; taken && opened != OS_STS_SUCCESS && WaitForLock(pause);) {
+        UsbClose();
+        opened = UsbOpen();
+        pause = opened == OS_STS_BUSY ? kUsbChannelTakenLookMs : std::min(2 * pause, kUsbChannelRefusedMs);
+    }
+    if (opened != OS_STS_SUCCESS) {
+        if (opened != OS_STS_OFFLINE)
+            OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
+        UsbClose();
+        m_pod->SetMonitorStatus(OS_STS_FAIL);
+        m_pod->stop = true;
+        return OS_STS_OFFLINE;
+    }
+    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
+    const EOSSTS result = ServeUsb();
+    UsbClose();
+    m_pod->programannounced = false;
+    if (result == OS_STS_UPDATE) {
+        // The service reloads for the new filter.
+        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
+        Wait(kUsbChannelUpdatedMs);
+        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: done waiting...%d", result);
+    }
+    return result;
+}
+
+// An application has the scanner, maybe for long. The buttons shall work soon after it. False when the channel stops.
+bool COsUsbHttp::WaitForLock(int pause)
+{
+    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
+    do
+        m_pod->monitorthread.WaitForEvent(std::exchange(pause, kUsbChannelTakenLookMs), OS_UNIT, __LINE__);
+    while (!m_pod->stop && m_pod->transport && m_pod->transport->Lock(0) == OS_STS_BUSY);
+    return !m_pod->stop;
+}
+
+EOSSTS COsUsbHttp::ServeUsb()
+{
+    m_pod->handover.Begin(m_pod->transport, OsCfgReplaceAll(OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_BUTTONS),
+                                                            ".buttons", ".programinfo"));
+    COsFile programs;
+    programs.MonitorStart("COsUsbHttp::Readusb(programinfo/pifilterset)",
+                          OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_FILTERS).c_str(), "*.programinfo;*.pifilterset",
+                          ProgramInfoMonitorLaunchpad, this, OS_FILEMONITOR_WRITTEN);
+    UsbHttpTest();
+    while (!m_pod->buttonsonly && WaitForScanner()) {
+        const EOSSTS read = GetApiConfigSettings(/*deletefirst=*/true);
+        if (read == OS_STS_UPDATE)
+            return read;
+        if (read == OS_STS_SUCCESS)
+            break;
+        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: GetApiConfigSettings failed. TCM asleep?");
+        m_pod->handover.LetGo();
+        const EOSSTS woken = Wait(kUsbChannelAsleepMs);
+        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: done waiting...%d", woken);
+        if (woken != OS_STS_TIMEOUT && !m_pod->programannounced)
+            return woken;
+    }
+
+    COsFile buttons;
+    if (!WatchButtons(buttons))
+        OsLogError("event>>> COsUsbHttp::MonitorUsb: MonitorStart failed...<%s>", m_pod->paths.buttons.c_str());
+    if (!m_pod->buttonsonly)
+        return ReadUsb();
+    while (WaitForScanner())
+        Wait(-1);
+    return OS_STS_SUCCESS;
+}
+
+// For as long as another program has it. False when the channel stops.
+bool COsUsbHttp::WaitForScanner()
+{
+    while (!m_pod->stop) {
+        m_pod->programannounced = false;
+        if (m_pod->handover.HasScanner())
+            return true;
+        Wait(kUsbChannelSuspendedLookMs);
+    }
+    return false;
+}
+
+// The event loop.
+EOSSTS COsUsbHttp::ReadUsb()
+{
+    m_pod->needsregistration = m_pod->mustdelete = m_pod->useractive = true;
+    m_pod->release = false;
+    EOSSTS result = OS_STS_SUCCESS;
+    while (WaitForScanner())
+        if (KeepRegistered() && !PollUsb(result))
+            break;
+    if (m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
+        DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
+    m_pod->registered = false;
+    m_pod->usbclosed = true;
+    if (!m_pod->release)
+        TellEnd(result);
+    return result;
+}
+
+// One long poll. False, with the reason, when the event loop shall end.
+bool COsUsbHttp::PollUsb(EOSSTS& result)
+{
+    const Unwanted unwanted = [this] { return m_pod->IsPollUnwanted(); };
+    const auto end = [&result](EOSSTS reason) {
+        result = reason;
+        return false;
+    };
+    const std::string url = m_pod->PollUrl();
+    OsLogDebug("event>>> req <GET> <%s> <%d>", COsString::StrRedactUrl(url.c_str()), m_pod->PollMs());
+    EOSSTS moved = WriteFrame(kOsUsbTagEvent, OsUsbRequestText("GET", url, ""), unwanted);
+    if (moved == OS_STS_TIMEOUT)
+        OsLogError("event>>> rsp <waitforsingleobject timeout>");
+    else if (moved != OS_STS_SUCCESS && moved != OS_STS_CANCEL)
+        OsLogError("event>>> rsp <waitforsingleobject failed> %d", moved);
+    if (moved != OS_STS_SUCCESS && moved != OS_STS_CANCEL)
+        return end(OS_STS_OFFLINE);
+
+    std::string_view received;
+    if (moved == OS_STS_SUCCESS)
+        moved = ReadFrame(received, m_pod->PollMs(), unwanted);
+    if (moved == OS_STS_TIMEOUT || (moved == OS_STS_CANCEL && !m_pod->release))
+        return true;
+    if (moved != OS_STS_SUCCESS)
+        return end(OS_STS_CANCEL);
+
+    const OsUsbReplyFrame frame(received);
+    if (OsUsbHas(frame.text, "Status: 429")) {
+        Wait(kOsUsbHttpRetryMs);
+        return true;
+    }
+    if (OsUsbHas(frame.text, "420 Method Failure"))
+        return end(OS_STS_SUCCESS);
+    const OsUsbHttpReply reply = ReplyOf(frame, /*raw=*/false);
+    if (reply.result != OS_STS_SUCCESS)
+        return end(reply.result);
+    if (reply.status == kOsHttpOk)
+        TakeUsbEvent(frame.tag, reply.text);
+    else if (reply.status != kOsHttpNoEvent)
+        RegisterAgain();
+    return true;
+}
+
+void COsUsbHttp::TakeUsbEvent(char tag, const std::string& text)
+{
+    if (tag >= '0' && tag <= '9')
+        return;  // the late reply to a request that was given up
+    if (tag != kOsUsbTagEvent) {
+        OsLogDebug("event>>> rsp <%zu> <unrecognized reply - 0x%x> <%s>", text.size(), static_cast<unsigned char>(tag),
+                   OsWithoutPin(text).c_str());
+        RegisterAgain();
+        return;
+    }
+    const bool late = m_pod->handover.IsJustBack() && OsCfgNumber(OS_CFGTAG_FORCEBUTTONDEBOUNCETIME) != 0;
+    if (!late)
+        m_pod->handover.SuspendForPress();
+    m_pod->Queue({text, /*own=*/false, late});
+    OsLogDebug("event>>> rsp <%d> <%zu> <%s>", kOsHttpOk, text.size(), OsWithoutPin(text).c_str());
+    if (OsUsbHas(text, "EventSeqNum") && !m_pod->TakeSequence(text))
+        RegisterAgain();
+}
