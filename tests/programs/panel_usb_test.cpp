@@ -231,6 +231,7 @@ TEST_F(UsbPanel, GivesTheScannerToAnApplicationThatWasOpenBefore)
     GTEST_SKIP() << "python can't load a library that needs the sanitizer";
 #endif
     ASSERT_NO_FATAL_FAILURE(Begin());
+    Set("ForceStartDesktopVelmond", "0");  // or ben has a service, too, which may be the next to have its turn
     AddUser("ben");
     Run(kRoot, {"chmod", "-R", "a+rwX", getenv("UMOCKDEV_DIR")});
     const Running application = Start("ben", {"python3", "-uc", R"(
