@@ -178,6 +178,14 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
     EXPECT_EQ(Tell("registration"), "\n");
 }
 
+// As when the computer has slept: the scanner stays on the bus, so no arrival comes.
+TEST_F(UsbPanel, WorksAgainAfterAFailedTransfer)
+{
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    ASSERT_TRUE(PollsAfter([&] { Tell("fail"); }));
+    EXPECT_TRUE(PressStartsOnce());
+}
+
 TEST_F(UsbPanel, LeavesTheScannerAloneOnceNoButtonIsBound)
 {
     constexpr int kBeforeTheNextLookMs = 5000;

@@ -211,8 +211,6 @@ void COsUsbHttp::Monitor()
             OsLogDebug("event>>> exit...");
         else if (result == OS_STS_UPDATE)
             OsLogDebug("event>>> .filter has been updated...");
-        else if (result == OS_STS_OFFLINE)
-            OsLogError("event>>> offline...");
         if (result != OS_STS_SUCCESS)
             return;
     }

@@ -2,6 +2,7 @@
 // The connection to a scanner on USB: its open and close, and the event loop.
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -143,26 +144,33 @@ EOSSTS COsUsbHttp::ProgramInfoMonitor(const char* changedfile)
 EOSSTS COsUsbHttp::MonitorUsb()
 {
     m_pod->baseurl = "http://usb";
-    EOSSTS opened = UsbOpen();
+    EOSSTS result = UsbOpen();
     // Who started the channel takes it for started from then on: it has to try until it has the scanner.
-    const bool taken = opened == OS_STS_BUSY;
-    for (int pause = kUsbChannelTakenLookMs; taken && opened != OS_STS_SUCCESS && WaitForLock(pause);) {
+    bool started = result == OS_STS_BUSY;
+    int pause = kUsbChannelTakenLookMs;
+    do {
+        while (started && result != OS_STS_SUCCESS && WaitForLock(pause)) {
+            UsbClose();
+            result = UsbOpen();
+            pause = result == OS_STS_BUSY ? kUsbChannelTakenLookMs : std::min(2 * pause, kUsbChannelRefusedMs);
+        }
+        if (result != OS_STS_SUCCESS) {
+            if (result != OS_STS_OFFLINE)
+                OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
+            UsbClose();
+            m_pod->SetMonitorStatus(OS_STS_FAIL);
+            m_pod->stop = true;
+            return OS_STS_OFFLINE;
+        }
+        m_pod->SetMonitorStatus(OS_STS_SUCCESS);
+        started = true;
+        const auto begin = std::chrono::steady_clock::now();
+        result = ServeUsb();
         UsbClose();
-        opened = UsbOpen();
-        pause = opened == OS_STS_BUSY ? kUsbChannelTakenLookMs : std::min(2 * pause, kUsbChannelRefusedMs);
-    }
-    if (opened != OS_STS_SUCCESS) {
-        if (opened != OS_STS_OFFLINE)
-            OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
-        UsbClose();
-        m_pod->SetMonitorStatus(OS_STS_FAIL);
-        m_pod->stop = true;
-        return OS_STS_OFFLINE;
-    }
-    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
-    const EOSSTS result = ServeUsb();
-    UsbClose();
-    m_pod->programannounced = false;
+        m_pod->programannounced = false;
+        if (std::chrono::steady_clock::now() - begin > std::chrono::milliseconds(kUsbChannelRefusedMs))
+            pause = kUsbChannelTakenLookMs;
+    } while (result == OS_STS_OFFLINE && !m_pod->stop);
     if (result == OS_STS_UPDATE) {
         // The service reloads for the new filter.
         OsLogDebug("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
@@ -239,6 +247,11 @@ EOSSTS COsUsbHttp::ReadUsb()
     if (m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
     m_pod->registered = false;
+    // The scanner may have stayed, as when the computer has slept: then no arrival comes.
+    if (result == OS_STS_OFFLINE) {
+        OsLogError("event>>> offline, so it is opened again...");
+        return result;
+    }
     m_pod->usbclosed = true;
     if (!m_pod->release)
         TellEnd(result);
@@ -269,7 +282,7 @@ bool COsUsbHttp::PollUsb(EOSSTS& result)
     if (moved == OS_STS_TIMEOUT || (moved == OS_STS_CANCEL && !m_pod->release))
         return true;
     if (moved != OS_STS_SUCCESS)
-        return end(OS_STS_CANCEL);
+        return end(moved == OS_STS_CANCEL ? moved : OS_STS_OFFLINE);
 
     const OsUsbReplyFrame frame(received);
     if (OsUsbHas(frame.text, "Status: 429")) {
