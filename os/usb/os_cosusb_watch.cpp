@@ -140,6 +140,8 @@ int COsUsbImpl::Follow()
         return 0;  // the owner has closed from his callback, and may be opening already
     if (OsUsbLockFile share; taken && AwaitOtherProgram(share))
         LookForScanner(told, /*inturn=*/true);
+    // The owner's calls have waited meanwhile.
+    m_nextSearch = std::max(m_nextSearch, steady_clock::now() + OsUsbSearchPause(0));
     return !m_blNews ? 0 : IsInUse() ? kWatchUsedMs : kWatchLockingMs;
 }
 

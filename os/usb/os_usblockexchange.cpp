@@ -28,9 +28,9 @@ constexpr long kExchangeWakingGrace = 3;                 // counts beyond the sc
 constexpr int kExchangeWakingStalls = 30;                // passes in which its count doesn't rise
 constexpr std::chrono::seconds kExchangeWakingTime{60};  // whatever it says
 
-// For an unlock over USB, which nothing can call off.
-constexpr int kExchangeUnlockWriteMs = 3000;  // of three tries
-constexpr int kExchangeUnlockReadMs = 10000;
+// For an unlock over USB, which nothing can call off, and for a reconnection.
+constexpr int kExchangeShortWriteMs = 3000;  // of three tries
+constexpr int kExchangeShortReadMs = 10000;
 
 // The elements of a reply that name a port.
 constexpr OsUsbLookup kExchangePorts[] = {
@@ -229,12 +229,16 @@ EOSSTS OsUsbLockExchange::Ask(std::string& reply)
         ExchangeRemove(task, "<getinquiry>", "</getinquiry>", /*line=*/true);
 
     const char* const path = m_pod.m_posfileDeviceLock->m_szLockPath.c_str();
-    if (const EOSSTS sent = Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/true); sent != OS_STS_SUCCESS) {
+    // The owner's calls wait for a reconnection. When it fails, it is tried again.
+    const bool returns = m_pod.m_lIsOpen && m_transport.m_vpvLockConnection.IsMine();
+    const unsigned writems = returns ? AtMost(OS_USBPIPE_LOCKOUT, kExchangeShortWriteMs) : 0;
+    const unsigned readms = returns ? AtMost(OS_USBPIPE_LOCKIN, kExchangeShortReadMs) : 0;
+    if (const EOSSTS sent = Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/true, writems); sent != OS_STS_SUCCESS) {
         OsLogError("usb>>> COsUsbImpl::DeviceLock: failed to lock the scanner...%s", path);
         return GiveUp("failed to lock the scanner", sent);
     }
     reply.assign(kExchangeLockReply, '\0');
-    const EOSSTS read = Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/true);
+    const EOSSTS read = Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/true, readms);
     if (read == OS_STS_SUCCESS)
         return read;
     if ((read == OS_STS_BUSY || read == OS_STS_OFFLINE) && m_offlineLeft > 0) {
@@ -379,7 +383,7 @@ void OsUsbLockExchange::Unlock()
         return;
 
     const EOSSTS sent =
-        Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKOUT, kExchangeUnlockWriteMs));
+        Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKOUT, kExchangeShortWriteMs));
     if (sent != OS_STS_SUCCESS)
         OsLogError("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", sent);
     if (!IsOrdinaryMode())
@@ -387,7 +391,7 @@ void OsUsbLockExchange::Unlock()
     if (sent == OS_STS_SUCCESS) {
         std::string reply(kExchangeUnlockReply, '\0');
         const EOSSTS read =
-            Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKIN, kExchangeUnlockReadMs));
+            Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKIN, kExchangeShortReadMs));
         if (read != OS_STS_SUCCESS)
             OsLogError("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner, but we're going to keep going...%d",
                        read);
