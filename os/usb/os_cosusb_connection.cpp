@@ -103,7 +103,8 @@ EOSSTS COsUsbImpl::Reconnect(bool inturn)
     const OsUsbHold held(m_vpvLockDevice);
     if (!held)
         return OS_STS_OFFLINE;
-    const bool opens = !IsConnected();  // else a lock of the owner's was quicker
+    // Else a lock of the owner's was quicker. After a move that failed it has connected what isn't open.
+    const bool opens = !IsConnected() || !m_pod->m_lIsOpen;
     if (opens && Presence() != OsUsbPresence::kClosed)
         OsLogError("!!! Device has been added...");
     if (const EOSSTS opened = opens ? OpenAgain(inturn) : OS_STS_SUCCESS; opened != OS_STS_SUCCESS) {

@@ -371,6 +371,18 @@ TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
     EXPECT_EQ(m_client->usb.GetOsUsbFind()->szSerialNumber, m_scanner->Serial());
 }
 
+TEST_F(Connection, ALockAfterAMoveThatFailedLeavesItOpen)
+{
+    Open({.net = true});
+    m_client->usb.Unlock();
+    Elsewhere().Do("lock notowner 1");
+    WriteList(MovedList());
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_client->usb.Lock(0) == OS_STS_SUCCESS; }));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_TRUE(m_client->Works());
+}
+
 TEST_F(Connection, ACloseDoesNotWaitForAMove)
 {
     Open({.net = true});
