@@ -8,6 +8,7 @@
 
 #include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_cvelmond.h"
+#include "apps/velmond/vel_display.h"
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
@@ -72,6 +73,12 @@ void CVelmond::LookAtSession(bool starting)
     if (starting && !COsFile::Exists(kSessionFolder))
         return;
     const std::lock_guard lock(m_sessionlook);
+    // What buttons start opens no window on the next desktop, which may be a stranger's. It is emptied where /proc shows it:
+    // so the service of the user's own next desktop takes over, and an upgrade doesn't bring it back.
+    if (!VelHasDisplay(getpid()))
+        for (const char* const variable : {"DISPLAY", "WAYLAND_DISPLAY"})
+            if (char* const value = getenv(variable))
+                *value = '\0';
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
     const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);

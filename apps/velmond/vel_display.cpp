@@ -14,7 +14,9 @@
 #include <cstring>
 #include <string_view>
 
+#include "apps/velmond/vel_services.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_process.h"
 
 namespace {
 
@@ -26,8 +28,9 @@ std::string DisplayVariable(const std::vector<std::string>& variables, std::stri
     return "";
 }
 
-// Only who is refused knows that nobody listens.
-bool DisplayAnswers(const sockaddr* address, size_t size)
+// Only who is refused knows that nobody listens. A local server that is another user's, and newer than the process that has
+// this display, is the next desktop's: whoever sits there would see our user's windows, and type into them.
+bool DisplayAnswers(const sockaddr* address, size_t size, long long since)
 {
     constexpr int kAnswerMs = 1000;
     const OsDescriptor client(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -38,11 +41,16 @@ bool DisplayAnswers(const sockaddr* address, size_t size)
         if (poll(&connected, 1, kAnswerMs) > 0)
             getsockopt(client.Get(), SOL_SOCKET, SO_ERROR, &error, &length);
     }
-    return error != ECONNREFUSED && error != ENOENT;
+    ucred server = {};
+    socklen_t length = sizeof server;
+    getsockopt(client.Get(), SOL_SOCKET, SO_PEERCRED, &server, &length);
+    const bool strange = server.pid > 0 && server.uid != getuid() &&
+                         OsGetProcessFacts(static_cast<unsigned long>(server.pid)).starttime > since;
+    return error != ECONNREFUSED && error != ENOENT && !strange;
 }
 
 // A leading '@' stands for the zero byte of a name that is no file.
-bool DisplayAnswersAt(const std::string& path)
+bool DisplayAnswersAt(const std::string& path, long long since)
 {
     sockaddr_un address = {AF_UNIX, {}};
     if (path.size() >= sizeof address.sun_path)
@@ -50,11 +58,11 @@ bool DisplayAnswersAt(const std::string& path)
     memcpy(address.sun_path, path.data(), path.size());
     if (path.starts_with('@'))
         address.sun_path[0] = '\0';
-    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), offsetof(sockaddr_un, sun_path) + path.size());
+    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), offsetof(sockaddr_un, sun_path) + path.size(), since);
 }
 
 // "HOST:NUMBER.SCREEN". Another computer isn't asked.
-bool DisplayLives(const std::string& display)
+bool DisplayLives(const std::string& display, long long since)
 {
     constexpr int kFirstPort = 6000;
     const size_t colon = display.rfind(':');
@@ -64,7 +72,7 @@ bool DisplayLives(const std::string& display)
     const int number = atoi(display.c_str() + colon + 1);
     if (host.empty() || host == "unix") {
         const std::string path = "/tmp/.X11-unix/X" + std::to_string(number);
-        return DisplayAnswersAt("@" + path) || DisplayAnswersAt(path);
+        return DisplayAnswersAt("@" + path, since) || DisplayAnswersAt(path, since);
     }
     if (host != "localhost")
         return true;
@@ -72,13 +80,15 @@ bool DisplayLives(const std::string& display)
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<uint16_t>(kFirstPort + number));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), sizeof address, since);
 }
 
 }  // namespace
 
-bool VelHasDisplay(const std::vector<std::string>& variables)
+bool VelHasDisplay(pid_t process)
 {
+    const std::vector<std::string> variables = VelVariablesOf(process);
+    const long long since = OsGetProcessFacts(static_cast<unsigned long>(process)).starttime;
     const std::string display = DisplayVariable(variables, "DISPLAY");
     const std::string authority = DisplayVariable(variables, "XAUTHORITY");
     std::string wayland = DisplayVariable(variables, "WAYLAND_DISPLAY");
@@ -86,6 +96,6 @@ bool VelHasDisplay(const std::vector<std::string>& variables)
         return false;
     if (!wayland.empty() && !wayland.starts_with('/'))
         wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + wayland;
-    return (display.empty() || DisplayLives(display)) && (wayland.empty() || DisplayAnswersAt(wayland)) &&
+    return (display.empty() || DisplayLives(display, since)) && (wayland.empty() || DisplayAnswersAt(wayland, since)) &&
            (authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT);
 }

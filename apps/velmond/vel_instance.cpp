@@ -17,7 +17,6 @@
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
 #include "apps/velmond/vel_display.h"
-#include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
 #include "os/core/os_user.h"
@@ -89,7 +88,7 @@ bool InstanceGivesWay(int file)
         const pid_t other = InstanceHolder(file);
         if (!other)
             return true;
-        if (VelHasDisplay(VelVariablesOf(other)))
+        if (VelHasDisplay(other))
             return false;
         if (waited % kAskMs == 0) {
             OsLogDebug("the other instance has no display, so take its place");
