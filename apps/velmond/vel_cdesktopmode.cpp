@@ -142,13 +142,15 @@ bool CDesktopMode::Stop(bool all, int seconds)
     }
     OsLogDebug("%s", all ? "stop all desktops" : "stop all other desktops, but not us");
     const auto ask = [all] {
-        return CInterProcess::Send(VEL_IPCMODE_DESKTOP, all ? VEL_IPCDESTINATION_ALL : VEL_IPCDESTINATION_ALLBUTUS,
-                                   VEL_IPCACTION_STOP, CVelmond::GetUsername());
-    };
-    if (!ask()) {
+        if (CInterProcess::Send(VEL_IPCMODE_DESKTOP, all ? VEL_IPCDESTINATION_ALL : VEL_IPCDESTINATION_ALLBUTUS,
+                                VEL_IPCACTION_STOP, CVelmond::GetUsername()))
+            return;
+        // The disk is full, or somebody keeps the file locked, as anybody can.
         OsLogError("unable to issue stop command to desktops");
-        return false;
-    }
+        for (const pid_t pid : VelFindServices())
+            kill(pid, SIGTERM);
+    };
+    ask();
 
     const Clock::time_point begin = Clock::now();
     for (long told = 0; const int pid = DesktopRunning(false); COsTime::Sleep(kLookMs, OS_UNIT, __LINE__)) {
@@ -171,17 +173,15 @@ bool CDesktopMode::Stop(bool all, int seconds)
     return true;
 }
 
+// Only those that are there: anybody can start one after the other, for ever.
 bool CDesktopMode::StopViaKill()
 {
     constexpr int kEndMs = 5000;
     bool killed = true;
-    for (int last = 0; const int pid = DesktopRunning(false); last = pid) {
-        if (pid == last) {
-            OsLogError("Process did not go away: %d", pid);
-            return false;
-        }
+    for (const pid_t pid : VelFindServices()) {
         OsLogDebug("Killing process: %d", pid);
-        if (!COsThread::KillProcess(static_cast<unsigned long>(pid), kEndMs, SIGKILL)) {
+        const auto process = static_cast<unsigned long>(pid);
+        if (!COsThread::KillProcess(process, kEndMs, SIGKILL) && COsThread::IsProcessRunning(process)) {
             OsLogError("Couldn't kill process %d", pid);
             killed = false;
         }
