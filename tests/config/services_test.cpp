@@ -1,6 +1,7 @@
 #define OS_UNIT "services_test"
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <future>

@@ -240,6 +240,7 @@ TEST_F(Service, AdmitsOnlyTheOneWhoIsLoggedIn)
 TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
 {
     fs::create_directories("/run/systemd/sessions");
+    const std::string change = "/run/systemd/sessions/.c1";  // "w" would read one without a dot
     Write("/tmp/c1", "Name=anna\nSeat=seat0\nState=active\n");
     Write("/tmp/c2", "Name=bert\nSeat=seat0\nState=active\n");
     Write("/tmp/asked", "");
@@ -256,13 +257,13 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     for (const std::string state : {"Seat=seat0\nState=active", "Seat=seat0\nState=online", "Seat=\nState=active"}) {
         Write("/tmp/c1", "Name=anna\n" + state + "\n");
         Write("/tmp/asked", "");
-        Write("/run/systemd/sessions/c1", "");
+        Write(change, "");
         ASSERT_TRUE(WaitForText("/tmp/asked", "asked"));
         EXPECT_EQ(service->Wait(500), OsTestCommand::kStillRuns) << state;
         EXPECT_TRUE(fs::exists(kOnline)) << state;
     }
     Write("/tmp/c1", "Name=anna\nSeat=\nState=closing\n");
-    Write("/run/systemd/sessions/c1", "");
+    Write(change, "");
     EXPECT_EQ(service->Wait(), 0);
     EXPECT_FALSE(fs::exists("/tmp/planted"));
 
@@ -271,7 +272,7 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     for (const auto& [answers, asked] : {std::pair("0", "silent\n"), {"1", "silent\nsilent\nsilent\n"}}) {
         Write("/tmp/asked", "");
         Script("loginctl", "echo silent >>/tmp/asked; [ $(wc -l </tmp/asked) -le " + std::string(answers) + " ] && echo c1");
-        Write("/run/systemd/sessions/c1", "");
+        Write(change, "");
         ASSERT_TRUE(WaitForText("/tmp/asked", asked));
         EXPECT_EQ(unknown->Wait(500), OsTestCommand::kStillRuns) << answers;
     }

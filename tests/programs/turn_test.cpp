@@ -73,7 +73,7 @@ TEST_F(Turn, IsThatOfWhoeverSitsAtTheDesk)
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     const auto sits = [](const std::string& user) {
         Write("/tmp/desk", user);
-        Write("/run/systemd/sessions/1", "");
+        Write("/run/systemd/sessions/.1", "");  // "w" would read one without a dot
     };
     const std::string server = "http://" + kAddress;
     BindButtons({{1, m_note, {}, "To my desk"}}, kRoot);

@@ -222,6 +222,7 @@ std::vector<pid_t> OsTestSandbox::Find(const std::string& program)
 void OsTestSandbox::StartScanner(const Words& options, const std::string& user)
 {
     m_scanner.reset();
+    unsetenv("UMOCKDEV_DIR");  // newer ones end every program that looks into it once its scanner has gone
     Words words = {"/run/bin/scanner"};
     words.insert(words.end(), options.begin(), options.end());
     m_scanner = Start(user, words);
