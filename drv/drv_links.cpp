@@ -82,16 +82,16 @@ void DrvLinks::Follow() const
         FollowSide();
     if (m_named)
         m_named->SetHasOwnValue(true);
-    if (image) {
+    CDbDatum* const opposite = image ? LinksSide(database, image) : nullptr;
+    if (image)
         database->CopyImageToImage(image, leader);
-        if (CDbDatum* const opposite = LinksSide(database, image))
-            database->CopySideToSide(opposite, image);
-    }
+    if (opposite)
+        database->CopySideToSide(opposite, image);
     if (leader->GetId() == DB_ID_SIDESDIFFERENT || (m_apart && !LinksAreSidesApart(database)))
         database->CopySidesDifferent();
     if (m_sides != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED && LinksSidesScanned(database) == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
         database->EndOwnValues(/*onlyequal=*/true);
-    for (CDbDatum* const chosen : {leader, side, image})
+    for (CDbDatum* const chosen : {leader, side, image, opposite})
         if (chosen)
             database->GetFlatbed()->NoteChoice(chosen, /*changed=*/LinksValue(leader) != m_was);
     if (m_by != By::Window)
