@@ -88,7 +88,7 @@ void DbFlatbed::Note(CDbDatum* datum, int value)
         std::erase_if(choices, [=](const Choice& choice) { return choice.datum == datum; });
         choices.push_back({datum, value});
     };
-    if (datum->GetId() == DB_ID_FRAMEXOFFSET)
+    if (datum->GetId() == DB_ID_FRAMEXOFFSET || datum->GetId() == DB_ID_FRAMEWIDTH)
         note(m_placed);
     if (m_on && datum->GetId() != DB_ID_PAPERSOURCE && datum->GetDataType() == DB_DATATYPE_LONG && !datum->LivesInScanner())
         note(m_chosen);
@@ -128,7 +128,8 @@ void DbFlatbed::GoBack(CDbDatum* changed)
     const bool cropped =
         std::ranges::any_of(changes, [](const Choice& one) { return one.datum->GetId() == DB_ID_CROPPINGMODE; });
     for (const auto& [datum, value, state] : formers) {
-        if (cropped && (datum->GetId() == DB_ID_SUPPORTEDSIZES || datum->GetId() == DB_ID_WINDOWSIZE))
+        const bool chosen = FlatbedFind(changes, datum) != changes.end();  // anew, from where the feeder had it
+        if (chosen || (cropped && (datum->GetId() == DB_ID_SUPPORTEDSIZES || datum->GetId() == DB_ID_WINDOWSIZE)))
             datum->SetCurrentLong(value);
         if (state.empty())
             continue;
@@ -136,7 +137,7 @@ void DbFlatbed::GoBack(CDbDatum* changed)
         DbStateCopy copy(state, /*withprofile=*/false);
         datum->CopyState(copy);
         datum->MarkCopied();
-        if (access == DB_ACCESS_READWRITE && datum->GetAccess() != access && FlatbedFind(changes, datum) != changes.end()) {
+        if (access == DB_ACCESS_READWRITE && datum->GetAccess() != access && chosen) {
             datum->SetAccess(access);
             prevails = true;
         }
@@ -199,6 +200,12 @@ bool DbFlatbed::IsPlaced(CDbDatum* offset) const
         if (iscutoutof(sizes->GetDefaultItem(i)))
             return false;
     return true;
+}
+
+bool DbFlatbed::HasPlaced(EDBID length, int value) const
+{
+    return std::ranges::any_of(
+        m_placed, [=](const Choice& placed) { return placed.datum->GetId() == length && placed.value == value; });
 }
 
 // The feeder centres a page, the flatbed has it in its corner. Where the user has placed a frame, it stays.

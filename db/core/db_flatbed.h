@@ -21,6 +21,8 @@ public:
 
     // Whether a frame's offset is the user's, not left over from a page that is centred in the feeder.
     bool IsPlaced(CDbDatum* offset) const;
+    // Whether the user has given a frame this offset or width, for any image. The others may have copied it.
+    bool HasPlaced(EDBID length, int value) const;
 
 private:
     struct Former {
@@ -41,5 +43,5 @@ private:
     bool m_on = false;             // the paper source is the flatbed
     std::vector<Former> m_feeder;  // all settings with the former source; none when the flatbed came with a profile
     std::vector<Choice> m_chosen;  // on the flatbed, in the user's order
-    std::vector<Choice> m_placed;  // offsets that the user has set
+    std::vector<Choice> m_placed;  // offsets and widths that the user has set
 };

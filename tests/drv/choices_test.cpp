@@ -245,6 +245,13 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
 
     Choose({"imageoffsetx=1200", "papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200") << "the user has placed it";
+    Choose({"profile=Default", "imageoffsetx=0", "imageheight=5004", "imagecroppingmode=fixed"});
+    EXPECT_EQ(Current("imageoffsetx"), "0") << "also at the paper path's edge, and before the way of cropping";
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Edge</text>"), "success");
+    Choose({"profile=Default", "profile=Edge", "imagecroppingmode=automatic", "imagecroppingmode=fixed"});
+    EXPECT_EQ(Current("imageoffsetx"), "0") << "or in a profile";
+    Choose({"profile=Default", "imagewidth=5004", "imagecroppingmode=fixed", "imagewidth=10200"});
+    EXPECT_EQ(Current("imageoffsetx"), "0") << "not in the middle of a former width";
 
     // Of two settings that rule out each other, the same one is in use.
     Choose({"profile=Default", "imagemerge=frontonright", "splitdocumentcount=intothreeimages", "papersource=flatbed",

@@ -3,6 +3,8 @@
 
 #include "db/items/frame/db_frame.h"
 
+#include "db/core/db_flatbed.h"
+
 namespace {
 
 bool IsVertical(EDBID id)
@@ -36,6 +38,35 @@ int LengthOfLongPaper(EDBID id, CDbDatum* like)
     return id == DB_ID_FRAMEYOFFSET ? 0 : DbValueInWindow(like->GetWindow(), id, like->GetBin());
 }
 
+// Where a page as wide as the frame begins.
+int OffsetOfWidth(int width, EDBID_CROPPINGMODE mode)
+{
+    constexpr int kStep = 12;
+    return DbItems()->IsCroppingBoxAlignmentCenter(mode) ? (DbValue(DB_ID_PHYSICALWIDTH) - width) / 2 / kStep * kStep : 0;
+}
+
+// What is left of a page that has lost its name begins where the new cropping mode has one, if it began where a page does.
+// The user's own frame stays where it is: one that is tilted, whose width or offset he has chosen, or which a profile has
+// where no page begins.
+int OffsetOfFreeFrame(CDbDatum* like, CDbDatum* cropping)
+{
+    const DbFrame frame = DbGetFrame(like->GetWindow(), like->GetBin());
+    const auto begins = [&](int mode) {
+        return frame.x == OffsetOfWidth(frame.width, static_cast<EDBID_CROPPINGMODE>(mode));
+    };
+    const DbFlatbed* const flatbed = DbItems()->GetFlatbed();
+    const CDbDatum* const offset = DbFindSupported(like->GetWindow(), DB_ID_FRAMEXOFFSET, like->GetBin());
+    const bool isown = frame.angle != 0 || flatbed->HasPlaced(DB_ID_FRAMEXOFFSET, frame.x) ||
+                       flatbed->HasPlaced(DB_ID_FRAMEWIDTH, frame.width) ||
+                       (offset && offset->GetProfileLong() == frame.x && !begins(cropping->GetProfileLong()));
+    const auto former = static_cast<EDBID_CROPPINGMODE>(cropping->GetPreviousLong());
+    // Modes without a frame leave it where a fixed one was.
+    const bool ispages =
+        begins(former) || (!DbItems()->IsCroppingBoxAllow(former) && begins(DB_ID_CROPPINGMODE_ENUM_TRANSPORT));
+    return ispages && !isown ? OffsetOfWidth(frame.width, static_cast<EDBID_CROPPINGMODE>(cropping->GetCurrentLong()))
+                             : frame.x;
+}
+
 EDBSTS AccessOfFrame(CDbRange* item, EDBID_CROPPINGMODE mode)
 {
     const bool fixed = mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && item->GetId() == DB_ID_FRAMEYOFFSET;
@@ -52,6 +83,8 @@ void FollowCropping(CDbRange* item, CDbDatum* modified)
     const int size = PageSize(modified->GetWindow(), modified->GetBin());
     if (size != DB_ID_SUPPORTEDSIZES_ENUM_NONE)
         item->SetCurrentLong(LengthOfPage(item->GetId(), size, mode));
+    else if (item->GetId() == DB_ID_FRAMEXOFFSET)
+        item->SetCurrentLong(OffsetOfFreeFrame(mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ? modified : item, modified));
     else if (mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)
         item->SetCurrentLong(LengthOfLongPaper(item->GetId(), modified));
 }
