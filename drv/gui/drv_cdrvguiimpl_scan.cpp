@@ -94,7 +94,8 @@ int CDrvGuiImpl::IssueCancel(long long reply)
 {
     m_buttonraised = true;
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
-    m_dev->AllowNotifyImageAvailable(false);
+    if (!IsScanning())  // its scan goes on, and the application takes the images
+        m_dev->AllowNotifyImageAvailable(false);
     RaiseButton("cancel");
     return 0;
 }

@@ -297,6 +297,19 @@ TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
     EXPECT_EQ(Status("resourcebegin"), "success");
 }
 
+TEST_F(Channel, TellsOfItsScanAlsoAfterCancel)
+{
+    Show("lampswarming 1\n" + std::string(kSheet));
+    EXPECT_EQ(window.Status("requestscan"), "success");
+    EXPECT_EQ(window.Status("requestcancel"), "success");
+    std::string events;
+    EXPECT_TRUE(Soon([&] {
+        events += Events();
+        return Has(events, "<event>uibutton") && Has(events, "<event>imageavailable");
+    }));
+    EXPECT_EQ(TakeAll(), kScanned);
+}
+
 TEST_F(Channel, TellsATwainApplicationOfImagesOncePerScan)
 {
     module.SetScript(kSheet);
