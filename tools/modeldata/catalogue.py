@@ -153,8 +153,21 @@ class Catalogue:
     @cached_property
     def labels(self):
         """(key, comment, texts in the order of the languages)"""
-        return [(row["key"], row["comment"], list(self.translate(row["text"]).values()))
-                for row in read_table("labels.tsv")]
+        rows = read_table("labels.tsv")
+        keys = {row["key"] for row in rows}
+        if missing := [key for key in self.shown_keys() if key not in keys]:
+            sys.exit(f"labels.tsv: no labels for {', '.join(missing)}")
+        return [(row["key"], row["comment"], list(self.translate(row["text"]).values())) for row in rows]
+
+    def shown_keys(self):
+        """Those of the shipped driver's settings and of the values that they offer."""
+        for symbol, (_, bins) in self.records(everything=False).items():
+            capability = self.by_symbol[symbol]
+            if capability.keyword:
+                yield capability.keyword
+                offered = {number for one in bins for number in one.values}
+                yield from (f"enum_{capability.keyword}_{value.keyword}"
+                            for value in capability.values if value.number in offered)
 
 
 def language_name(row):
