@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -30,6 +31,7 @@ constexpr struct {
     {"colorbalancemode=manual", "colorbalanceblue colorbalancegreen colorbalancered"},
     {"colorbrightnessmode=manual", "colorbrightness contrast"},
     {"compressionmode=jpeg", "compressionjpegquality"},
+    {"devicetype=adf", "magnificationfrontx magnificationfronty magnificationrearx magnificationreary"},
     {"imageformat=gray_8", "ecdoenum"},
     {"imageformat=gray_8 ecdoenum=Red", "ecdoincludenondropped"},
     {"edgefill=white", "edgefillallsides edgefillallsize edgefillbottom edgefillleft edgefillright edgefilltop"},
@@ -63,6 +65,16 @@ constexpr struct {
     {"windowtag=frontbitonal_00 windowenabled=true",
      "binarizationmode filterimage filternoise invertcolor textenhancement thinthickenamount"},
     {"windowtag=frontbitonal_00 windowenabled=true binarizationmode=atp", "binarizationthreshold"},
+    {"windowtag=frontbitonal_00 windowenabled=true compressionmode=group4", "invertcolorgroup4"},
+};
+
+// What can't be tried here, and why.
+const std::set<std::string> kEveryUntried = {
+    "ecdoaggressiveness",  // this scanner can't drop several colours at once
+    "multifeedsound",      // wants a sound file
+    "paperdetected",       // a sensor
+    "paperondemand",       // has one value
+    "patchenabled",        // goes with indexing
 };
 
 // The value to try, where any other one won't do.
@@ -105,6 +117,7 @@ const std::map<std::string, std::string> kEveryTranslated = {
     {"imagesdifferent", ""},
     {"indicatorsmode", ""},
     {"inputdocument", ""},
+    {"invertcolorgroup4", "<invertcolor>true</invertcolor>"},
     {"language", ""},
     {"lowpowermodeunique", ""},
     {"magnificationfrontx", ""},
@@ -185,14 +198,14 @@ TEST_P(EverySetting, ReachesTheScanner)
         const std::string id = row.substr(3, row.find('`', 3) - 3);
         const std::string report = prepare(id);
         const std::string access = application.Element(report, "access");
-        if (access != "readwrite" && access != "enabled")
+        const auto value = EveryOther(id, report);
+        if (!value || (access != "readwrite" && access != "enabled")) {
+            EXPECT_TRUE(kEveryUntried.contains(id)) << id << " can't be changed: what does it need first?";
             continue;
+        }
         if (const auto above = EveryOther(id, report, /*toolarge=*/true)) {
             EXPECT_NE(application.Set(id, *above), "success") << id << " " << *above;
         }
-        const auto value = EveryOther(id, report);
-        if (!value)
-            continue;
         application.module.Tasks();  // some settings live in the scanner, and go there at once
         EXPECT_EQ(application.Set(id, *value), id == kEveryFactorys ? "badvalue" : "success") << id << " " << *value;
         const auto translated = kEveryTranslated.find(id);
