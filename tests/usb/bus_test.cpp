@@ -12,9 +12,6 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr int kBusBack = OS_USBCONNECTIONCHANGE_BACK;
-constexpr int kBusGone = OS_USBCONNECTIONCHANGE_GONE;
-
 std::string BusPattern(size_t size)
 {
     std::string bytes(size, '\0');
@@ -162,7 +159,7 @@ TEST_P(Bus, FollowsItsOwnScannerThroughRepluggings)
     auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
     m_scanner.Do("unplug");
     EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_EQ(m_client->Write(OS_USBIOCTL_MGROUT, "hello"), OS_STS_OFFLINE);
 
@@ -174,12 +171,12 @@ TEST_P(Bus, FollowsItsOwnScannerThroughRepluggings)
     m_scanner.Do("unplug");
     m_scanner.Do("lock notowner 0");
     m_scanner.Do("plug");
-    ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    ASSERT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
 
     // Quicker than the transport can follow.
     m_scanner.Do("unplug");
     m_scanner.Do("plug");
-    ASSERT_THAT(m_client->Changes(4), ElementsAre(kBusGone, kBusBack, kBusGone, kBusBack));
+    ASSERT_THAT(m_client->Changes(4), ElementsAre("gone", "back", "gone", "back"));
     ASSERT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
     EXPECT_EQ(SerialNumber(*m_client), m_scanner.Serial());
@@ -200,15 +197,15 @@ TEST_P(Bus, AReturnWaitsForWhoeverClaimedTheScannerFirst)
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("usb_claim_interface failed"); }));
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_client->Changes().size() + other.Changes().size() == 3; }));
     (other.Changes().size() == 2 ? other : *m_client).usb.Unlock();
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
-    EXPECT_THAT(other.Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
+    EXPECT_THAT(other.Changes(2), ElementsAre("gone", "back"));
 }
 
 TEST_P(Bus, AReturnWaitsForAnotherProgramHoweverLongItScans)
 {
     OpenWithInterruptPipe();
     m_scanner.Do("unplug");
-    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    ASSERT_THAT(m_client->Changes(1), ElementsAre("gone"));
     COsFile other;
     other.SetLocksOwnedByFile(true);
     const auto files = OsUsbListing(OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY) + std::string("/*.lock"));
@@ -218,7 +215,7 @@ TEST_P(Bus, AReturnWaitsForAnotherProgramHoweverLongItScans)
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("<devicelock.return>"); }));
     EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 1000);
     other.Unlock(0, 1);
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
 }
 
 TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
@@ -232,13 +229,13 @@ TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
             });
         };
         m_scanner.Do("unplug");
-        ASSERT_EQ(m_client->Changes(++told).back(), kBusGone);
+        ASSERT_EQ(m_client->Changes(++told).back(), "gone");
         m_scanner.Do("lock " + refusal + " 1000");
         m_scanner.Do("plug");
         ASSERT_TRUE(OsTestWaitUntil([&] { return refusals() > 1; }));
         EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 20000);
         m_scanner.Do("lock " + refusal + " 0");
-        ASSERT_EQ(m_client->Changes(++told).back(), kBusBack);
+        ASSERT_EQ(m_client->Changes(++told).back(), "back");
     }
 }
 
@@ -249,7 +246,7 @@ TEST_P(Bus, AfterAFailedTransferTheScannerIsThereForAllAgain)
     auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
     m_scanner.Do("fail");
     EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_EQ(TransportClient().Open(), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
@@ -260,7 +257,7 @@ TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
 {
     ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
     m_scanner.Do("unplug");
-    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    ASSERT_THAT(m_client->Changes(1), ElementsAre("gone"));
     m_scanner.Do("lock busy 1000");
     const std::string opened = GetParam() == "libusb" ? "libusb_open done: 0" : "openusb_open_device done: 0";
     const auto opens = [&] {
@@ -277,7 +274,7 @@ TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
     m_scanner.Do("lock busy 0");
     m_scanner.Do("twin 10000002");
     m_scanner.Do("plug");
-    ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    ASSERT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
     EXPECT_EQ(SerialNumber(*m_client), m_scanner.Serial());
 }
@@ -312,7 +309,7 @@ TEST_P(Bus, InterruptsArriveCutToTheArmedLengthAlsoAfterAReplugging)
 
     m_scanner.Do("unplug");
     m_scanner.Do("plug");
-    ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    ASSERT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     m_client->usb.DeviceIsReady();
     m_scanner.Do("send interrupt " + OsTestScanner::Hex("back"));
     EXPECT_THAT(m_client->Interrupts(3), ElementsAre("abc", "1234", "back"));
@@ -341,12 +338,12 @@ TEST_P(Bus, AKeptLockComesBackWithAScannerThatLeavesWhileItIsOpened)
     };
     const auto before = opens();
     m_scanner.Do("unplug");
-    ASSERT_THAT(m_client->Changes(1), ElementsAre(kBusGone));
+    ASSERT_THAT(m_client->Changes(1), ElementsAre("gone"));
     m_scanner.Do("plug");
     ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before; }));
     m_scanner.Do("unplug");
     m_scanner.Do("plug");
-    ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before + 1 && m_client->Changes().back() == kBusBack; }));
+    ASSERT_TRUE(OsTestWaitUntil([&] { return opens() > before + 1 && m_client->Changes().back() == "back"; }));
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
 
@@ -368,7 +365,7 @@ TEST_P(Bus, SignalsToItsThreadsChangeNothing)
     m_scanner.Do("unplug");
     m_scanner.Do("lock notowner 0");
     m_scanner.Do("plug");
-    ASSERT_THAT(m_client->Changes(2), ElementsAre(kBusGone, kBusBack));
+    ASSERT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     ASSERT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);  // the unlock that ends the return drops unread replies
     EXPECT_TRUE(m_client->Works());
 }

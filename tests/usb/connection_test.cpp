@@ -82,17 +82,18 @@ TEST_F(Connection, TheOwnerHearsOnceThatItLeftAndOnceThatItIsBack)
     auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).status; });
     read.wait_for(std::chrono::milliseconds(50));
     m_scanner->Do("unplug");
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     EXPECT_NE(read.get(), OS_STS_SUCCESS);
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
 
     m_scanner->Do("plug");
     // The news of its leaving may come late.
-    EXPECT_THAT(m_client->Changes(2), testing::AnyOf(ElementsAre(2, 1), ElementsAre(2, 1, 3)));
+    EXPECT_THAT(m_client->Changes(2),
+                testing::AnyOf(ElementsAre("gone", "back"), ElementsAre("gone", "back", "still there")));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
     WriteList(List());
-    EXPECT_EQ(m_client->Changes(3).back(), 3);
+    EXPECT_EQ(m_client->Changes(3).back(), "still there");
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
 }
 
@@ -100,7 +101,7 @@ TEST_F(Connection, AReturnWaitsForAnotherProgramThatHeardOfItFirst)
 {
     Open({.net = true});
     m_scanner->Do("unplug");
-    ASSERT_THAT(m_client->Changes(1), ElementsAre(2));
+    ASSERT_THAT(m_client->Changes(1), ElementsAre("gone"));
     COsFile other;
     ASSERT_EQ(LockAsAnotherProgram(other), OS_STS_SUCCESS);
     m_scanner->Do("plug");
@@ -108,7 +109,7 @@ TEST_F(Connection, AReturnWaitsForAnotherProgramThatHeardOfItFirst)
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("<devicelock.return>"); }));
     EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 1000);
     other.Unlock(0, 1);
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_EQ(other.Lock(0, 1, 1000, "other"), OS_STS_SUCCESS);
 }
@@ -175,9 +176,9 @@ TEST_F(Connection, WhatWorksIsLeftAloneUntilTheLastUnlock)
     }
     m_client->usb.Unlock();
     EXPECT_TRUE(m_client->Works());
-    EXPECT_THAT(m_client->Changes(), ElementsAre(3, 3, 3));
+    EXPECT_THAT(m_client->Changes(), ElementsAre("still there", "still there", "still there"));
     m_client->usb.Unlock();
-    EXPECT_THAT(m_client->Changes(4), ElementsAre(3, 3, 3, 2));
+    EXPECT_THAT(m_client->Changes(4), ElementsAre("still there", "still there", "still there", "gone"));
 }
 
 TEST_F(Connection, ALostScannerIsFoundAgainWithoutTheList)
@@ -188,9 +189,9 @@ TEST_F(Connection, ALostScannerIsFoundAgainWithoutTheList)
     const std::string address = m_scanner->Address();
     m_scanner->Kill();
     EXPECT_EQ(read.get(), OS_STS_OFFLINE);
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
 }
@@ -202,11 +203,11 @@ TEST_F(Connection, AScannerThatAnnouncesItselfBeforeItAnswersIsBack)
     const std::string list = List();
     const std::string address = m_scanner->Address();
     m_scanner->Do("unplug");
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     WriteList(list);
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("connect: connect failed"); }));
     m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_TRUE(m_client->Works());
 }
 
@@ -217,7 +218,7 @@ TEST_F(Connection, AReturnLeavesTheOwnerWhatHisOwnLockHasConnected)
     const std::string list = List();
     const std::string address = m_scanner->Address();
     m_scanner->Do("unplug");
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     m_elsewhere.emplace(m_installation, OsTestScanner::Options{.net = true, .service = true, .address = address});
     m_elsewhere->Do("lock waking 1");  // for a second
     auto lock = std::async([&] { return m_client->usb.Lock(1000); });
@@ -225,7 +226,8 @@ TEST_F(Connection, AReturnLeavesTheOwnerWhatHisOwnLockHasConnected)
     WriteList(list);
     ASSERT_EQ(lock.get(), OS_STS_SUCCESS);
     auto read = std::async([&] { return m_client->Read(OS_USBIOCTL_IMAGEFRONT, 100).data.size(); });
-    EXPECT_THAT(m_client->Changes(2), testing::AnyOf(ElementsAre(2, 1), ElementsAre(2, 1, 3)));
+    EXPECT_THAT(m_client->Changes(2),
+                testing::AnyOf(ElementsAre("gone", "back"), ElementsAre("gone", "back", "still there")));
     m_elsewhere->Do("stream imagefront 100");
     EXPECT_EQ(read.get(), 100u);
     EXPECT_EQ(m_client->usb.IsLocked(), 1);
@@ -237,7 +239,7 @@ TEST_F(Connection, AScannerThatLeavesWhileItIsBusyIsStillLookedFor)
     Open({.net = true});
     m_scanner->Kill();
     EXPECT_FALSE(m_client->Works());
-    EXPECT_THAT(m_client->Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(1), ElementsAre("gone"));
     m_scanner->Start();
     m_scanner->Do("lock busy 100");
     auto lock = std::async([&] { return m_client->usb.Lock(1000); });
@@ -250,7 +252,7 @@ TEST_F(Connection, AScannerThatLeavesWhileItIsBusyIsStillLookedFor)
     };
     const auto before = searches();
     EXPECT_TRUE(OsTestWaitUntil([&] { return searches() > before; }));
-    EXPECT_THAT(m_client->Changes(), ElementsAre(2));
+    EXPECT_THAT(m_client->Changes(), ElementsAre("gone"));
 }
 
 // The others live on, but the scanner sends nothing more.
@@ -267,7 +269,7 @@ TEST_F(Connection, OneBrokenPipeIsALoss)
         if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && ntohs(peer.sin_port) == kLockInPort)
             shutdown(descriptor, SHUT_RDWR);
     }
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(read.get(), OS_STS_OFFLINE);
     EXPECT_TRUE(m_client->Works());
 }
@@ -295,11 +297,11 @@ TEST_F(Connection, ALockComesBackOnlyToWhoWaitsForInterruptsAndKeepsIt)
                       OS_STS_SUCCESS);
         }
         m_scanner->Do("unplug");
-        EXPECT_EQ(m_client->Changes(++told).back(), 2);
+        EXPECT_EQ(m_client->Changes(++told).back(), "gone");
         for (int unlock = 0; unlock < unlocks; ++unlock)
             m_client->usb.Unlock();
         m_scanner->Do("plug");
-        EXPECT_EQ(m_client->Changes(++told).back(), 1);
+        EXPECT_EQ(m_client->Changes(++told).back(), "back");
         EXPECT_EQ(m_client->usb.IsLocked(), kept) << waits << locks << unlocks;
         EXPECT_EQ(IsFreeForOthers(), !kept);
         for (int unlock = 0; unlock < kept; ++unlock)
@@ -318,7 +320,7 @@ TEST_F(Connection, AScannerWithANewAddressIsFollowed)
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("has moved, but is in use"); }));
     EXPECT_THAT(m_client->Changes(), ElementsAre());
     m_scanner->Kill();
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_TRUE(m_client->Works());
 }
 
@@ -364,7 +366,7 @@ TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
     Elsewhere().Do("lock notowner 1");
     WriteList(MovedList());
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "WIFI");
@@ -379,7 +381,7 @@ TEST_F(Connection, ALockAfterAMoveThatFailedLeavesItOpen)
     WriteList(MovedList());
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_client->usb.Lock(0) == OS_STS_SUCCESS; }));
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_TRUE(m_client->Works());
 }
 
@@ -433,8 +435,8 @@ TEST_F(ConnectionOfTwoWires, TwoOwnersBothFollowItToUsb)
     other.usb.Unlock();
     m_scanner->Do("lock waking 1");  // the first keeps the interface for a second
     m_scanner->Do("plug usb");
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
-    EXPECT_THAT(other.Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
+    EXPECT_THAT(other.Changes(2), ElementsAre("gone", "back"));
 }
 
 TEST_F(ConnectionOfTwoWires, AnOwnerWhoOpenedItOnUsbGoesOnOverTheNetworkWhenTheCableIsPulled)
@@ -444,7 +446,7 @@ TEST_F(ConnectionOfTwoWires, AnOwnerWhoOpenedItOnUsbGoesOnOverTheNetworkWhenTheC
     EXPECT_TRUE(m_client->Works());
     m_client->usb.Unlock();
     m_scanner->Do("unplug usb");
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
     EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
@@ -457,7 +459,7 @@ TEST_F(ConnectionOfTwoWires, ALostOneStaysOnUsbUntilItAnswersOnTheNetwork)
     const std::string announced = Replace(List(), m_scanner->Address(), OtherAddress());
     m_client->usb.Unlock();
     m_scanner->Do("plug usb");
-    ASSERT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    ASSERT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     COsSocket silent;
     ASSERT_EQ(silent.Create(OtherAddress().c_str(), "5000", OS_SOCKETTYPE_TCPIP, "silent"), OS_STS_SUCCESS);
     ASSERT_EQ(silent.Listen(10), OS_STS_SUCCESS);
@@ -468,7 +470,7 @@ TEST_F(ConnectionOfTwoWires, ALostOneStaysOnUsbUntilItAnswersOnTheNetwork)
 
     // Which takes 20 s, unless it comes back on the bus.
     m_scanner->Do("plug usb");
-    EXPECT_LT(TransportMs([&] { EXPECT_THAT(m_client->Changes(4), ElementsAre(2, 1, 2, 1)); }), 10000);
+    EXPECT_LT(TransportMs([&] { EXPECT_THAT(m_client->Changes(4), ElementsAre("gone", "back", "gone", "back")); }), 10000);
 }
 
 TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
@@ -477,7 +479,7 @@ TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
     m_client->usb.Unlock();
     m_scanner->Do("lock busy 3");
     m_scanner->Do("plug usb");
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
     EXPECT_TRUE(m_client->Works());
 }
@@ -515,13 +517,13 @@ TEST_F(ConnectionOfTwoWires, ItMovesToUsbBetweenTwoUsesAndBackWhenTheCableIsPull
     m_scanner->Do("stream imagefront 100");
     EXPECT_EQ(read.get().data.size(), 100u);
     m_client->usb.Unlock();
-    EXPECT_THAT(m_client->Changes(2), ElementsAre(2, 1));
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
     EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());
 
     m_scanner->Do("unplug usb");
-    EXPECT_THAT(m_client->Changes(4), ElementsAre(2, 1, 2, 1));
+    EXPECT_THAT(m_client->Changes(4), ElementsAre("gone", "back", "gone", "back"));
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "ETHER");
     EXPECT_EQ(m_client->usb.Lock(1000), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client->Works());

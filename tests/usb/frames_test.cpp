@@ -97,7 +97,7 @@ TEST_F(Frames, ABadHeaderOrACancelLosesTheConnectionUntilTheNextTransfer)
         EXPECT_EQ(m_client.usb.IsLocked(), 0);
         EXPECT_TRUE(m_client.Works());
     }
-    EXPECT_THAT(m_client.Changes(), ElementsAre(2, 1, 2, 1, 2, 1));
+    EXPECT_THAT(m_client.Changes(), ElementsAre("gone", "back", "gone", "back", "gone", "back"));
 }
 
 TEST_F(Frames, ACancelEndsNoLaterRead)
@@ -192,7 +192,7 @@ TEST_F(Frames, ACloseEndsTransfersAndLeavesNothing)
     ASSERT_EQ(m_client.Open(), OS_STS_SUCCESS);
     EXPECT_TRUE(m_client.Works());
     m_scanner.Do("unplug");
-    EXPECT_THAT(m_client.Changes(1), ElementsAre(2));
+    EXPECT_THAT(m_client.Changes(1), ElementsAre("gone"));
 }
 
 // As the kernel tells it: each connection asks the scanner's computer after five idle seconds.

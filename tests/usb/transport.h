@@ -42,7 +42,7 @@ public:
 
 class TransportClient {
     std::mutex m_mutex;
-    std::vector<int> m_changes;
+    std::vector<std::string> m_changes;
     std::vector<std::string> m_interrupts;
 
 public:
@@ -96,8 +96,9 @@ public:
         return Write(OS_USBIOCTL_MGROUT, "hello") == OS_STS_SUCCESS && Read(OS_USBIOCTL_MGRIN, 512).data == "hello";
     }
 
-    // What the callbacks have heard, once there is so much. A failed interrupt read is "error".
-    std::vector<int> Changes(size_t count = 0) { return Await(m_changes, count); }
+    // What the callbacks have heard, once there is so much: that the scanner is "gone", "back" or "still there". A failed
+    // interrupt read is "error".
+    std::vector<std::string> Changes(size_t count = 0) { return Await(m_changes, count); }
     std::vector<std::string> Interrupts(size_t count = 0) { return Await(m_interrupts, count); }
 
     static unsigned char* Bytes(std::string& data) { return reinterpret_cast<unsigned char*>(data.data()); }
@@ -112,17 +113,18 @@ private:
         auto& self = *static_cast<TransportClient*>(record.pvArg);
         const std::lock_guard lock(self.m_mutex);
         if (record.eosusbcallback == OS_USBCALLBACK_CONNECTIONCHANGED)
-            self.m_changes.push_back(record.eosusbconnection);
+            self.m_changes.push_back(record.eosusbconnection == OS_USBCONNECTIONCHANGE_GONE   ? "gone"
+                                     : record.eosusbconnection == OS_USBCONNECTIONCHANGE_BACK ? "back"
+                                                                                              : "still there");
         else
             self.m_interrupts.push_back(record.i32Error ? "error"
                                                         : std::string(record.pu8Data, record.pu8Data + record.u64Data));
         return OS_STS_SUCCESS;
     }
 
-    template <class List>
-    List Await(const List& list, size_t count)
+    std::vector<std::string> Await(const std::vector<std::string>& list, size_t count)
     {
-        List copy;
+        std::vector<std::string> copy;
         OsTestWaitUntil([&] {
             const std::lock_guard lock(m_mutex);
             return (copy = list).size() >= count;
