@@ -70,8 +70,7 @@ inline bool DbIsCameraOn(int window, EDBBIN bin)
 {
     return DbSupportedValue(window, DB_ID_CAMERAENABLE, bin) == kDbTrue;
 }
-bool DbIsCameraOn(EDBBIN bin);                    // in any window
-void DbTurnCamerasOn(EDBID_INPUTDOCUMENT sides);  // those of the sides that are scanned, in the windows that have one on
+bool DbIsCameraOn(EDBBIN bin);  // in any window
 // Whether a machine-level setting is the user's to change.
 bool DbIsReadWrite(EDBID id);
 inline int DbReadWriteValue(EDBID id)  // its value then, else 0

@@ -78,16 +78,6 @@ void FoldSleeve()
 
 }  // namespace
 
-void DbTurnCamerasOn(EDBID_INPUTDOCUMENT sides)
-{
-    for (const EDBBIN front : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
-        if (sides == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED)
-            KeepBothSides(front);
-        else if (sides == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
-            KeepOneSide(CDbDatum::GetBinOtherSide(front), /*keptsideon=*/false);
-    }
-}
-
 // Which cameras are on never counts as a difference between sides or images.
 int CCAMERAENABLE::Compare(long, long)
 {
