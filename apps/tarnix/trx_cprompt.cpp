@@ -15,18 +15,26 @@ namespace {
 
 constexpr char kPromptEnglish[] = "en_usa";
 
-// clang-format off
-constexpr struct PromptLanguage {
-    const char* locale;  // how LANG begins
+// Locales that begin otherwise than the tag of their language.
+constexpr struct PromptLocale {
+    const char* begin;
     const char* tag;
-} kPromptLanguages[] = {
-    {"en_", "en_usa"},   {"ar_", "ar_arb"},   {"zh_CN", "ch_chn"}, {"zh_SG", "ch_chn"}, {"zh_TW", "ch_twn"},
-    {"zh_HK", "ch_twn"}, {"zh_MO", "ch_twn"}, {"cs_", "cs_cze"},   {"de_", "de_deu"},   {"el_", "el_grc"},
-    {"es_", "es_esp"},   {"fr_", "fr_fra"},   {"hu_", "hu_hun"},   {"it_", "it_ita"},   {"ja_", "jp_jpn"},
-    {"ko_", "ko_kor"},   {"nl_", "nl_nld"},   {"pl_", "pl_pol"},   {"pt_", "pt_bra"},   {"ro_", "ro_rom"},
-    {"ru_", "ru_rus"},   {"tr_", "tr_tur"},
+} kPromptLocales[] = {
+    {"ja_", "jp_jpn"},   {"zh_CN", "ch_chn"}, {"zh_SG", "ch_chn"},
+    {"zh_TW", "ch_twn"}, {"zh_HK", "ch_twn"}, {"zh_MO", "ch_twn"},
 };
-// clang-format on
+
+// Empty when no language of the texts has the locale.
+std::string PromptLanguage(const std::string& locale)
+{
+    for (const auto& [begin, tag] : kPromptLocales)
+        if (OsCfgStartsWith(locale, begin))
+            return tag;
+    for (const std::string& tag : CPrompt::Languages())
+        if (OsCfgStartsWith(locale, tag.substr(0, tag.find('_') + 1)))
+            return tag;
+    return "";
+}
 
 void PromptPrint(FILE* stream, const std::string& text)
 {
@@ -68,15 +76,14 @@ int CPrompt::GetLanguageAndLoad()
 {
     char locale[64] = "";
     COsCfg::GetEnv("LANG", "", sizeof locale, locale);
-    const PromptLanguage* const language = std::ranges::find_if(
-        kPromptLanguages, [&](const PromptLanguage& one) { return OsCfgStartsWith(locale, one.locale); });
-    const bool known = language != std::end(kPromptLanguages);
+    std::string tag = PromptLanguage(locale);
     if (!*locale)
         OsLogDebug("LANG is not set, so go with English");
-    else if (!known)
+    else if (tag.empty())
         OsLogDebug("not a language we support: %s", locale);
-    const char* const tag = known ? language->tag : kPromptEnglish;
-    OsLogDebug("LANG <%s>, using <%s>", locale, tag);
+    if (tag.empty())
+        tag = kPromptEnglish;
+    OsLogDebug("LANG <%s>, using <%s>", locale, tag.c_str());
     return LabelsLoad(tag);
 }
 
