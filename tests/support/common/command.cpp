@@ -16,6 +16,9 @@
 
 bool OsTestWaitUntil(const std::function<bool()>& condition, int ms)
 {
+    constexpr int kPatienceAfterFailureMs = 10000;
+    if (testing::Test::HasFailure())
+        ms = std::min(ms, kPatienceAfterFailureMs);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
     for (useconds_t pause = 500; !condition(); pause = std::min<useconds_t>(pause + 250, 20000)) {
         if (std::chrono::steady_clock::now() >= end)

@@ -11,7 +11,7 @@
 // seen as a hang must last longer. A limit that is promised to users is a number of its own.
 constexpr int kTestPatienceMs = 120000;
 
-// False when it doesn't come true in time.
+// False when it doesn't come true in time, of which a test that has failed gets little.
 bool OsTestWaitUntil(const std::function<bool()>& condition, int ms = kTestPatienceMs);
 
 class OsTestCommand {
