@@ -1,5 +1,6 @@
 #include "tests/support/common/installation.h"
 
+#include <gtest/gtest.h>
 #include <pwd.h>
 #include <signal.h>
 #include <sys/stat.h>
@@ -57,6 +58,8 @@ OsTestInstallation::OsTestInstallation(const std::string& constants) : m_brand("
 
 OsTestInstallation::~OsTestInstallation()
 {
+    if (testing::Test::HasFailure())
+        ShowErrors();
     std::error_code error;
     std::filesystem::remove_all(Opt(), error);
     std::filesystem::remove_all(Var(), error);
@@ -103,6 +106,16 @@ std::vector<OsTestLogLine> OsTestInstallation::Log() const
         for (OsTestLogLine& line : ReadLog(file))
             lines.push_back(std::move(line));
     return lines;
+}
+
+void OsTestInstallation::ShowErrors() const
+{
+    constexpr ptrdiff_t kLines = 20;
+    constexpr int kLength = 300;
+    std::vector<OsTestLogLine> errors = Log();
+    std::erase_if(errors, [](const OsTestLogLine& line) { return line.kind != 'S' && line.kind != 'E'; });
+    for (auto line = errors.end() - std::min(kLines, std::ssize(errors)); line != errors.end(); ++line)
+        printf("==== %s %d: %.*s\n", line->unit.c_str(), line->line, kLength, line->text.c_str());
 }
 
 bool OsTestInstallation::IsLogged(const std::string& part) const

@@ -33,7 +33,7 @@ class OsTestInstallation {
 public:
     // Lines of the common constants file, such as "UseDebugIni=no\n".
     explicit OsTestInstallation(const std::string& constants = "");
-    ~OsTestInstallation();
+    ~OsTestInstallation();  // shows the last errors of the logs when the test has failed
     OsTestInstallation(const OsTestInstallation&) = delete;
     OsTestInstallation& operator=(const OsTestInstallation&) = delete;
 
@@ -58,5 +58,7 @@ public:
     static std::vector<OsTestLogLine> ReadLog(const std::string& file);
 
 private:
+    void ShowErrors() const;
+
     std::string m_brand;
 };
