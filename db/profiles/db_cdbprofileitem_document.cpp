@@ -79,13 +79,16 @@ private:
 };
 
 // A profile's linked rears get the front's values and cameras. Those that have their own keep them when the file says that
-// the sides are different, which nothing but merged images rules out.
+// the sides are different. What makes one image of both sides rules that out: merging, and a folded sleeve.
 bool DocumentValues::AreSidesToldApart()
 {
-    CDbDatum* const merge = DbFindSupported(0, DB_ID_IMAGEMERGE, DB_BIN_MACHINE);
-    const bool ismerging =
-        merge && merge->GetAccess() == DB_ACCESS_READWRITE && merge->GetCurrentLong() != DB_ID_IMAGEMERGE_ENUM_NONE;
-    return !ismerging && m_database->HasOwnValues();
+    const auto choice = [](EDBID id) {
+        CDbDatum* const datum = DbFindSupported(0, id, DB_BIN_MACHINE);
+        return datum && datum->GetAccess() == DB_ACCESS_READWRITE ? datum->GetCurrentLong() : 0;
+    };
+    const bool isoneimage = choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE ||
+                            choice(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED;
+    return !isoneimage && m_database->HasOwnValues();
 }
 
 // A value that has no name can't be read back: it is left out.

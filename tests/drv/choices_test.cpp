@@ -190,6 +190,8 @@ TEST_F(Choices, OfOneSideReachTheOther)
     // Saved with the settings, too; and a flatbed's profile leaves the feeder its sides.
     Choose({"profile=Default", "imageresolutionx@rearcolor=300_dpi"});
     EXPECT_EQ(Status("create", "<id>profile</id><text>Rears</text>"), "success");
+    Choose({"profile=Default", "sleevedocument=folded", "imageresolutionx@rearcolor=300_dpi"});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Folded</text>"), "success");
     Choose({"profile=Default", "windowenabled@rearcolor=true", "inputdocument=onesidedfront"});
     EXPECT_EQ(Status("create", "<id>profile</id><text>Fronts</text>"), "success");
     Choose({"profile=Default", "inputdocument=onesidedrear", "windowenabled@frontbitonal=true"});
@@ -198,6 +200,8 @@ TEST_F(Choices, OfOneSideReachTheOther)
     EXPECT_EQ(Status("create", "<id>profile</id><text>Flatbed</text>"), "success");
     Choose({"profile=Rears"});
     EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 300_dpi ");
+    Choose({"profile=Folded"});
+    EXPECT_EQ(Current("sleevedocument"), "folded") << "one image of both halves";
     Choose({"profile=Fronts", "inputdocument=twosided", "imageresolutionx=300_dpi"});
     EXPECT_EQ(Pages(), "front rgb_24 300_dpi rear rgb_24 300_dpi ");
     Choose({"profile=Kinds"});
