@@ -74,7 +74,7 @@ private:
     // ---- vel_cbackgroundprocess_turn.cpp ----
 
     bool TakeTurn(int& unused);
-    void AskForTurn();
+    bool AskForTurn();
     bool AwaitTurn();  // false when another action comes first
     void LeaveTurn();
 

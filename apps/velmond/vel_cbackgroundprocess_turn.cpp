@@ -52,15 +52,16 @@ bool CBackgroundProcess::TakeTurn(int& unused)
     return false;
 }
 
-// The others load their libraries afresh, and so find out that somebody at the desk waits.
-void CBackgroundProcess::AskForTurn()
+// The others load their libraries afresh, and so find out that somebody at the desk waits. Not while another one sits there.
+bool CBackgroundProcess::AskForTurn()
 {
     {
         const std::lock_guard lock(m_lock);
         if (!m_atdesk || m_turn.Lock(kDesk, 1, 0) != OS_STS_SUCCESS)
-            return;
+            return false;
     }
     CInterProcess::Send(VEL_IPCMODE_DESKTOP, VEL_IPCDESTINATION_ALLBUTUS, VEL_IPCACTION_START, CVelmond::GetUsername());
+    return true;
 }
 
 bool CBackgroundProcess::AwaitTurn()
@@ -84,8 +85,8 @@ bool CBackgroundProcess::AwaitTurn()
     bool taken = false;
     for (int look = 1; !taken && waits(); ++look) {
         taken = TakeTurn(unused);
-        if (!taken && look == looksToAsk) {
-            AskForTurn();
+        if (!taken && look >= looksToAsk && AskForTurn()) {
+            look = 0;
             looksToAsk *= 2;
         }
     }
