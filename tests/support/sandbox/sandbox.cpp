@@ -109,9 +109,11 @@ OsTestSandbox::OsTestSandbox(bool hurried)
 
 OsTestSandbox::~OsTestSandbox()
 {
-    for (const fs::path& report : SandboxFiles(kSandboxReports))
-        if (report.stem() == "report")
-            ADD_FAILURE() << Read(report);
+    // The service goes to its user's home.
+    for (const std::string& folder : {kSandboxReports, kHome})
+        for (const fs::path& report : SandboxFiles(folder))
+            if (report.stem() == "report")
+                ADD_FAILURE() << Read(report);
     if (!testing::Test::HasFailure())
         return;
     const char* const wanted = getenv("SANDBOX_LOG_BYTES");
