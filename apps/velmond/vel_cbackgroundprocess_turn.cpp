@@ -52,7 +52,8 @@ bool CBackgroundProcess::TakeTurn(int& unused)
     return false;
 }
 
-// The others load their libraries afresh, and so find out that somebody at the desk waits. Not while another one sits there.
+// The others load their libraries afresh, and so find out that somebody at the desk waits. False, and nobody is disturbed,
+// while another one sits there: he keeps his turn.
 bool CBackgroundProcess::AskForTurn()
 {
     {
@@ -66,9 +67,11 @@ bool CBackgroundProcess::AskForTurn()
 
 bool CBackgroundProcess::AwaitTurn()
 {
+    using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kLook(200);
     constexpr std::chrono::milliseconds kLookFromAfar(1000);  // who isn't at the desk may wait for days
-    int looksToAsk = 5;  // then twice as many each time: who has the turn may be suspended for days
+    constexpr std::chrono::seconds kAsk(1);
+    constexpr std::chrono::seconds kAskAgain(30);  // a message may get lost, and who has the turn be suspended for days
     int unused = 0;
     if (TakeTurn(unused))
         return true;
@@ -83,12 +86,10 @@ bool CBackgroundProcess::AwaitTurn()
         return !m_wake.wait_for(lock, m_atdesk ? kLook : kLookFromAfar, [this] { return !m_actions.empty(); });
     };
     bool taken = false;
-    for (int look = 1; !taken && waits(); ++look) {
+    for (auto next = Clock::now() + kAsk; !taken && waits();) {
         taken = TakeTurn(unused);
-        if (!taken && look >= looksToAsk && AskForTurn()) {
-            look = 0;
-            looksToAsk *= 2;
-        }
+        if (!taken && Clock::now() >= next && AskForTurn())
+            next = Clock::now() + kAskAgain;
     }
     ask(VEL_IPCACTION_START);
     if (taken && m_interrupts)

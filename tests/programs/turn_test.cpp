@@ -68,7 +68,7 @@ TEST_F(Turn, IsThatOfWhoeverSitsAtTheDesk)
     Script("loginctl", R"([ $1 != list-sessions ] || exec printf '1 0 anna\n2 0 bert\n'
                           for session; do :; done
                           [ $session = 1 ] && name=anna || name=bert
-                          [ $name = $(cat /tmp/desk) ] && seat=seat0 || seat=
+                          grep -q $name /tmp/desk && seat=seat0 || seat=
                           printf "Name=$name\nState=active\nSeat=$seat\n")");
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     const auto sits = [](const std::string& user) {
@@ -90,7 +90,16 @@ TEST_F(Turn, IsThatOfWhoeverSitsAtTheDesk)
     EXPECT_TRUE(Scans(kUser) && PressStartsOnce());
     ASSERT_TRUE(PollsAfter([&] { sits(kUser); }, server));
     EXPECT_TRUE(Scans("bert") && PressStartsOnce());
-    EXPECT_EQ(Read(kRan), "anna " + kHome + " \nbert /home/bert \nanna " + kHome + " \n");
+
+    // He comes to a second desk, where he has to wait until she leaves hers.
+    EmptyLogs();
+    sits(kUser + " bert");
+    EXPECT_TRUE(WaitForLog("another velmond watches the scanners"));
+    EXPECT_TRUE(PressStartsOnce());
+    ASSERT_TRUE(PollsAfter([&] { sits("bert"); }, server));
+    EXPECT_TRUE(PressStartsOnce());
+    const std::string annasrun = "anna " + kHome + " \n", bertsrun = "bert /home/bert \n";
+    EXPECT_EQ(Read(kRan), annasrun + bertsrun + annasrun + annasrun + bertsrun);
 }
 
 }  // namespace
