@@ -54,7 +54,8 @@ int CVelmond::RunInstall()
             result = kAppFailed;
         }
         former.Note();
-        StopService();  // the former build: an application may have started it meanwhile
+        if (!StopService())  // the former build: an application may have started it meanwhile
+            result = kAppFailed;
     }
     if (m_action != VEL_ACTION_ONLYINSTALL && m_action != VEL_ACTION_ONLYINSTALLNODT) {
         OsLogDebug("start");
@@ -145,6 +146,8 @@ int CVelmond::HandleUninstall()
     OsLogDebug("is still needed");
     if (waits) {
         OsLogDebug("restart service");
+        former.Note();
+        StopService();  // the former build: an application may have started it while we waited
         if (!former.Restore())
             StartService();
     }
