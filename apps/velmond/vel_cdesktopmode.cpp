@@ -177,11 +177,15 @@ bool CDesktopMode::Stop(bool all, int seconds)
 bool CDesktopMode::StopViaKill()
 {
     constexpr int kEndMs = 5000;
-    bool killed = true;
-    for (const pid_t pid : VelFindServices()) {
+    const std::vector<pid_t> services = VelFindServices();
+    for (const pid_t pid : services) {
         OsLogDebug("Killing process: %d", pid);
+        kill(pid, SIGKILL);
+    }
+    bool killed = true;
+    for (const pid_t pid : services) {
         const auto process = static_cast<unsigned long>(pid);
-        if (!COsThread::KillProcess(process, kEndMs, SIGKILL) && COsThread::IsProcessRunning(process)) {
+        if (!COsThread::KillProcess(process, kEndMs, /*signal=*/0) && COsThread::IsProcessRunning(process)) {
             OsLogError("Couldn't kill process %d", pid);
             killed = false;
         }
