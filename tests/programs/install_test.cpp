@@ -173,21 +173,36 @@ TEST_F(Installer, LeavesNoFormerServiceRunning)
     applications.join();
 }
 
+TEST_F(Installer, ReplacesAServiceThatCantBeTold)
+{
+    ASSERT_EQ(Setup("-oi"), 0);
+    const Running former = StartService();
+    const Running holder = Lock(kMessages, kUser);
+    EXPECT_EQ(Setup("-i"), 0);
+    EXPECT_EQ(former->Wait(0), 0);
+    EXPECT_TRUE(ComesOnline());
+    EXPECT_EQ(Setup("-uf"), 0);
+    EXPECT_THAT(Find(kService + " (deleted)"), testing::IsEmpty());
+}
+
 // An administrator who upgrades over ssh, for example.
 TEST_F(Installer, GivesEachUserHisServiceBack)
 {
     ASSERT_EQ(Setup("-oi"), 0);
     AddUser("bert");
+    AddUser("carl");
     const std::string unchecked = "ZOR_DISABLEDESKTOPCHECK=1";
     fs::create_symlink(kService, "/tmp/Uid: 0");  // what a process is called tells nothing about whose it is
     const Running former = Start("bert", {unchecked, "DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", "bash",
                                           "-c", "exec -a " + kService + " '/tmp/Uid: 0' -d"});
     ASSERT_TRUE(ComesOnline());
     // What only bears its name gets nothing, least of all root's rights.
-    const Running impostor = Start("nobody", {"bash", "-c", "exec -a " + kService + " python3 - -d"});
+    const Running impostor = Start("carl", {"bash", "-c", "echo runs; exec -a " + kService + " python3 - -d"});
+    ASSERT_TRUE(impostor->WaitFor("runs")) << impostor->Output();
     EXPECT_EQ(Setup("-i"), 0);
     EXPECT_EQ(former->Wait(), 0);
     ASSERT_TRUE(ComesOnline());
+    EXPECT_EQ(impostor->Wait(0), OsTestCommand::kStillRuns);
     const std::string process = "/proc/" + std::to_string(Find(kService).front());
     EXPECT_EQ(OwnerOf(process), OwnerOf("/home/bert"));
     for (const std::string variable : {"DISPLAY=:7", "DBUS_SESSION_BUS_ADDRESS=unix:path=/tmp/bus", "HOME=/home/bert"})
@@ -272,5 +287,9 @@ TEST_F(Installer, PausesTheServiceUntilAFileIsDeleted)
     const std::string variables = '\0' + Read("/proc/" + std::to_string(Find(kService).front()) + "/environ");
     EXPECT_THAT(variables, testing::AllOf(HasSubstr(std::string("\0DISPLAY=:7", 12)), Not(HasSubstr("ZOR_FORMER"))));
 
+    // An application may have started the former build meanwhile.
+    const pid_t former = Find(kService).front();
     EXPECT_EQ(Setup("-wf 1 -uw -f /tmp"), 254);
+    EXPECT_TRUE(ComesOnline());
+    EXPECT_NE(Find(kService).front(), former);
 }

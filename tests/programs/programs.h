@@ -51,6 +51,17 @@ protected:
               kRoot, 0666);
     }
 
+    // As long as it runs, somebody keeps the file locked.
+    static Running Lock(const std::string& path, const std::string& user)
+    {
+        Running holder = Start(user, {"python3", "-uc",
+                                      "import fcntl, sys; file = open(sys.argv[1], 'r+')\n"
+                                      "fcntl.lockf(file, fcntl.LOCK_EX)\nprint('holds'); sys.stdin.read()",
+                                      path});
+        EXPECT_TRUE(holder->WaitFor("holds")) << holder->Output();
+        return holder;
+    }
+
     static uid_t OwnerOf(const std::string& path)
     {
         struct stat status {};

@@ -187,11 +187,7 @@ TEST_F(Service, StartsWhateverTheDeadAndOthersHaveLeft)
     AddUser("bert");
     fs::remove(lock);
     Write(lock, "", "bert", 0666);
-    const Running holder = Start("bert", {"python3", "-uc",
-                                          "import fcntl, sys; file = open(sys.argv[1], 'r+')\n"
-                                          "fcntl.lockf(file, fcntl.LOCK_EX)\nprint('holds'); sys.stdin.read()",
-                                          lock});
-    ASSERT_TRUE(holder->WaitFor("holds")) << holder->Output();
+    const Running holder = Lock(lock, "bert");
     starts();
 
     for (const std::string& path : {event, lock}) {
