@@ -25,6 +25,7 @@ private:
     bool Receive(uint64_t client, Pipe pipe, std::string_view bytes) override;
     std::optional<std::string> Take(Pipe pipe, size_t most) override;
     bool Fails() override { return m_firmware.cablefails.exchange(false); }
+    unsigned Sleeps() override { return m_firmware.sleeps; }
     void Gone(uint64_t client) override;
     void ReceiveRequest(std::string_view bytes);
     void DropRequest();

@@ -29,6 +29,7 @@ public:
     bool IsStalled(Pipe pipe) const { return Clock::now() < m_stalls[static_cast<size_t>(pipe)].load(); }
 
     std::atomic<bool> cablefails = false;  // at the next transfer on USB
+    std::atomic<unsigned> sleeps = 0;      // of the computer
     WebApi web;
     Tasks tasks;
     ScannerLock lock{tasks};

@@ -15,6 +15,7 @@
 //     stream imagefront 99  so many bytes, each its offset modulo 251
 //     stall bulkout 300     the pipe neither reads nor answers for 300 ms
 //     fail                  the next transfer on USB ends with an error, and the device stays
+//     sleep                 the computer sleeps: all transfers that wait on USB end, and the device stays
 //     press 2               a button of the panel
 //     event {"Event":"x"}   an event with this body
 //     set UserMode SINGLE   a key of the web API's settings; USB tells SerialNum from the next plug on
@@ -147,6 +148,7 @@ constexpr struct {
     {"stream", StreamLine},
     {"stall", StallLine},
     {"fail", [](Machine& machine, Words&) { machine.firmware.cablefails = true; }},
+    {"sleep", [](Machine& machine, Words&) { ++machine.firmware.sleeps; }},
     {"press", [](Machine& machine, Words& words) { machine.firmware.web.Press(words.Word()); }},
     {"event", [](Machine& machine, Words& words) { machine.firmware.web.Event(words.Rest()); }},
     {"set", SetLine},

@@ -119,6 +119,7 @@ void UsbMust(bool done, GError* const& error)
 struct UsbRequest {
     unsigned long address;  // in the client, which names it so
     UsbData record;
+    unsigned sleeps;  // before it
     UsbData buffer;
     bool ended = false;
 
@@ -337,7 +338,7 @@ int UsbNode::Handle(UMockdevIoctlClient* object)
 
 int UsbNode::Submit(Client& client, UMockdevIoctlData* argument, unsigned long address)
 {
-    UsbRequest request{address, UsbFollow(argument, 0, sizeof(usbdevfs_urb))};
+    UsbRequest request{address, UsbFollow(argument, 0, sizeof(usbdevfs_urb)), m_endpoints ? m_endpoints->Sleeps() : 0};
     if (!request.record)
         return EFAULT;
     const usbdevfs_urb& urb = request.Urb();
@@ -386,6 +387,8 @@ int UsbNode::Reap(Client& client, UMockdevIoctlData* argument, bool removed)
 
 void UsbNode::Serve(const Client& client, UsbRequest& request)
 {
+    if (m_endpoints && m_endpoints->Sleeps() != request.sleeps)
+        return request.End(-ESHUTDOWN);
     if (request.Urb().type == USBDEVFS_URB_TYPE_CONTROL)
         return ServeControl(request);
     if (!m_endpoints)

@@ -20,6 +20,8 @@ public:
     virtual std::optional<std::string> Take(Pipe pipe, size_t most) = 0;
     // Whether the transfer that is due ends with an error.
     virtual bool Fails() = 0;
+    // How often the computer has slept: the transfers that waited then end as if the device had gone.
+    virtual unsigned Sleeps() = 0;
     // The client has closed the device, or has died.
     virtual void Gone(uint64_t client) = 0;
 

@@ -178,11 +178,20 @@ TEST_F(UsbPanel, WorksAgainAfterReplugging)
     EXPECT_EQ(Tell("registration"), "\n");
 }
 
-// As when the computer has slept: the scanner stays on the bus, so no arrival comes.
-TEST_F(UsbPanel, WorksAgainAfterAFailedTransfer)
+// The scanner stays on the bus, so no arrival comes.
+TEST_F(UsbPanel, WorksSoonAfterEachSleepOfTheComputer)
 {
+    constexpr int kSoonMs = 10000;
+    Set("ForceHttpEventTimeoutPostCoolDown", "30000");  // as in life
     ASSERT_NO_FATAL_FAILURE(Begin());
-    ASSERT_TRUE(PollsAfter([&] { Tell("fail"); }));
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_TRUE(WaitForLog("&LP>"));
+        EmptyLogs();
+        Tell("sleep");
+        ASSERT_TRUE(WaitForLog("UsbOpen: enter"));
+        Tell("fail");  // before the channel has registered
+        ASSERT_TRUE(WaitForLog("&LP>", kSoonMs)) << round;
+    }
     EXPECT_TRUE(PressStartsOnce());
 }
 

@@ -16,6 +16,7 @@ namespace {
 constexpr unsigned kChannelButtons = 9;
 constexpr int kChannelListLockMs = 5000;
 constexpr int kChannelListLookMs = 5000;
+constexpr int kChannelUpdatedMs = 5000;
 constexpr size_t kChannelShortestList = 32;
 constexpr int kChannelFarewellMs = 1000;  // what a stop allows for taking the registration back
 
@@ -68,12 +69,13 @@ void OsUsbHttpPod::SetDisplayString(const std::string& text)
     displaystring = shown;
 }
 
-void OsUsbHttpPod::SetMonitorStatus(EOSSTS status)
+EOSSTS OsUsbHttpPod::SetMonitorStatus(EOSSTS status)
 {
     const std::lock_guard held(lock);
     if (startstatus == OS_STS_NOTCOMPLETE)
         startstatus = status;
     changed.notify_all();
+    return startstatus;
 }
 
 void OsUsbHttpPod::Wake()
@@ -127,7 +129,7 @@ bool COsUsbHttp::MonitorStart(const char* devicelist, bool usegiven, const char*
     std::unique_lock lock(m_pod->lock);
     if (std::exchange(m_pod->started, true))
         return true;
-    m_pod->stop = m_pod->abandon = m_pod->usbclosed = false;
+    m_pod->stop = m_pod->abandon = false;
     m_pod->startstatus = OS_STS_NOTCOMPLETE;
     const bool haslist = devicelist && *devicelist;
     m_pod->givenlist = haslist && usegiven ? devicelist : "";
@@ -207,10 +209,12 @@ void COsUsbHttp::Monitor()
             return;
         }
         const EOSSTS result = MonitorUsb();
-        if (m_pod->stop)
+        if (m_pod->stop) {
             OsLogDebug("event>>> exit...");
-        else if (result == OS_STS_UPDATE)
-            OsLogDebug("event>>> .filter has been updated...");
+        } else if (result == OS_STS_UPDATE) {
+            OsLogDebug("event>>> .filter has been updated, wait to be killed...");
+            Wait(kChannelUpdatedMs);  // the service reloads for it
+        }
         if (result != OS_STS_SUCCESS)
             return;
     }

@@ -160,7 +160,7 @@ bool COsUsbHttp::WaitForPairingId(std::optional<std::string>& id)
             OsLogDebug(API_POST "abort, we're shutting down");
             return false;
         }
-        if (m_pod->programannounced)
+        if (m_pod->programannounced || m_pod->lost)
             return false;
         if (!pairing) {
             OsLogDebug(API_POST ".pifilterset delete...<%s> (setupwizard not running)", filterset.c_str());
@@ -207,7 +207,7 @@ EOSSTS COsUsbHttp::PostApiScannerEvent(bool withbuttons, bool force)
     }
 
     const EOSSTS result = SendRegistration(RegistrationBody(text, withbuttons, pairingid), hasprogram);
-    const bool broken = m_pod->stop || m_pod->programannounced;
+    const bool broken = m_pod->stop || m_pod->programannounced || m_pod->lost;
     return pairingid && !broken ? ApiAnswerPairing(m_pod->paths, result) : result;
 }
 

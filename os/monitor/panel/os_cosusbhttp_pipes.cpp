@@ -16,13 +16,18 @@ constexpr int kPipesShortestMs = 10;  // 0 would mean the pipe's own time-out
 EOSSTS PipesTransfer(OsUsbHttpPod& pod, EOSUSBIOCTL operation, EOSUSBIOCTL cancel, char* data, unsigned long& size,
                      int timeoutms, const std::function<bool()>& unwanted)
 {
+    if (pod.lost)
+        return OS_STS_OFFLINE;
     COsUsb& transport = *pod.transport;
-    return pod.transfer.Run(
+    const EOSSTS status = pod.transfer.Run(
         unwanted, [&] { transport.Ioctl(cancel, nullptr, 0, nullptr, 0, nullptr, 0); },
         [&] {
             return transport.Ioctl(operation, nullptr, 0, reinterpret_cast<unsigned char*>(data), size, &size,
                                    static_cast<unsigned>(timeoutms));
         });
+    const bool silent = status == OS_STS_TIMEOUT && operation == OS_USBIOCTL_INTERRUPT;
+    pod.lost = status != OS_STS_SUCCESS && status != OS_STS_CANCEL && !silent;
+    return status;
 }
 
 void PipesDump(bool sent, const OsUsbHttpPod& pod, std::string_view frame)

@@ -133,11 +133,13 @@ void COsUsbHttp::ServeSolicited()
     }
 }
 
-// The monitor thread's pause: OS_STS_TIMEOUT unless it is woken, or an application waits for the scanner.
+// The monitor thread's pause: OS_STS_TIMEOUT unless it is woken, has lost the scanner, or an application waits for that.
 EOSSTS COsUsbHttp::Wait(int ms)
 {
     if (m_pod->stop)
         return OS_STS_CANCEL;
+    if (m_pod->lost)
+        return OS_STS_OFFLINE;
     if (m_pod->programannounced)
         return OS_STS_SUCCESS;
     const EOSSTS woken = m_pod->monitorthread.WaitForEvent(ms, OS_UNIT, __LINE__);

@@ -151,7 +151,7 @@ bool COsUsbHttp::FetchSettings(bool deletefirst)
             OsLogDebug("event>>> WriteRead failed...GET %s/api/config/settings, retrying",
                        COsString::StrRedactServer(m_pod->baseurl.c_str()));
             Wait(kOsUsbHttpRetryMs);
-        } else if (attempt >= kSettingsAttempts) {
+        } else if (attempt >= kSettingsAttempts || m_pod->lost) {
             return false;
         }
     }

@@ -2,7 +2,6 @@
 // The connection to a scanner on USB: its open and close, and the event loop.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -18,11 +17,10 @@
 namespace {
 
 constexpr int kUsbChannelLockMs = 1000;  // the service can't end meanwhile
-constexpr int kUsbChannelTakenLookMs = 1000;
+constexpr int kUsbChannelLookMs = 1000;
 constexpr int kUsbChannelRefusedMs = 30000;
 constexpr int kUsbChannelOpenLockMs = 1000;
 constexpr int kUsbChannelAsleepMs = 10000;
-constexpr int kUsbChannelUpdatedMs = 5000;
 constexpr int kUsbChannelSuspendedLookMs = 50;
 
 std::mutex s_vpvLockUsbOpenClose;
@@ -63,8 +61,7 @@ EOSSTS UsbChannelOpen(COsUsb& transport, const std::string& config)
 
 EOSSTS COsUsbHttp::UsbOpen()
 {
-    if (m_pod->usbclosed)
-        return OS_STS_OFFLINE;
+    m_pod->lost = false;
     std::string pipes = std::exchange(m_pod->givenconfig, "");
     if (pipes.empty())
         pipes = OsMonitorDeviceConfig(nullptr);
@@ -144,48 +141,39 @@ EOSSTS COsUsbHttp::ProgramInfoMonitor(const char* changedfile)
 EOSSTS COsUsbHttp::MonitorUsb()
 {
     m_pod->baseurl = "http://usb";
-    EOSSTS result = UsbOpen();
-    // Who started the channel takes it for started from then on: it has to try until it has the scanner.
-    bool started = result == OS_STS_BUSY;
-    int pause = kUsbChannelTakenLookMs;
-    do {
-        while (started && result != OS_STS_SUCCESS && WaitForLock(pause)) {
+    m_pod->usbpause = kUsbChannelLookMs;
+    for (;;) {
+        const EOSSTS opened = UsbOpen();
+        // Once it has started nobody starts it again: it has to try until it has the scanner.
+        const bool starts = opened == OS_STS_SUCCESS || opened == OS_STS_BUSY;
+        if (m_pod->SetMonitorStatus(starts ? OS_STS_SUCCESS : OS_STS_FAIL) != OS_STS_SUCCESS) {
+            OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
             UsbClose();
-            result = UsbOpen();
-            pause = result == OS_STS_BUSY ? kUsbChannelTakenLookMs : std::min(2 * pause, kUsbChannelRefusedMs);
-        }
-        if (result != OS_STS_SUCCESS) {
-            if (result != OS_STS_OFFLINE)
-                OsLogError("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
-            UsbClose();
-            m_pod->SetMonitorStatus(OS_STS_FAIL);
-            m_pod->stop = true;
             return OS_STS_OFFLINE;
         }
-        m_pod->SetMonitorStatus(OS_STS_SUCCESS);
-        started = true;
-        const auto begin = std::chrono::steady_clock::now();
-        result = ServeUsb();
+        if (opened == OS_STS_SUCCESS) {
+            const EOSSTS result = ServeUsb();
+            UsbClose();
+            m_pod->programannounced = false;
+            if (!m_pod->lost || m_pod->stop)
+                return result;
+            OsLogError("event>>> the scanner has failed, so it is opened again...");
+        }
+        const bool goeson = WaitForLock(opened == OS_STS_BUSY ? kUsbChannelLookMs : m_pod->usbpause);
         UsbClose();
-        m_pod->programannounced = false;
-        if (std::chrono::steady_clock::now() - begin > std::chrono::milliseconds(kUsbChannelRefusedMs))
-            pause = kUsbChannelTakenLookMs;
-    } while (result == OS_STS_OFFLINE && !m_pod->stop);
-    if (result == OS_STS_UPDATE) {
-        // The service reloads for the new filter.
-        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
-        Wait(kUsbChannelUpdatedMs);
-        OsLogDebug("event>>> COsUsbHttp::MonitorUsb: done waiting...%d", result);
+        if (!goeson)
+            return OS_STS_OFFLINE;
+        if (opened != OS_STS_BUSY)
+            m_pod->usbpause = std::min(2 * m_pod->usbpause, kUsbChannelRefusedMs);
     }
-    return result;
 }
 
-// An application has the scanner, maybe for long. The buttons shall work soon after it. False when the channel stops.
+// Also for an application that has the scanner, maybe for long: the buttons shall work soon after it. False when the channel
+// stops.
 bool COsUsbHttp::WaitForLock(int pause)
 {
-    m_pod->SetMonitorStatus(OS_STS_SUCCESS);
     do
-        m_pod->monitorthread.WaitForEvent(std::exchange(pause, kUsbChannelTakenLookMs), OS_UNIT, __LINE__);
+        m_pod->monitorthread.WaitForEvent(std::exchange(pause, kUsbChannelLookMs), OS_UNIT, __LINE__);
     while (!m_pod->stop && m_pod->transport && m_pod->transport->Lock(0) == OS_STS_BUSY);
     return !m_pod->stop;
 }
@@ -223,10 +211,10 @@ EOSSTS COsUsbHttp::ServeUsb()
     return OS_STS_SUCCESS;
 }
 
-// For as long as another program has it. False when the channel stops.
+// For as long as another program has it. False when the channel stops, or has lost it.
 bool COsUsbHttp::WaitForScanner()
 {
-    while (!m_pod->stop) {
+    while (!m_pod->stop && !m_pod->lost) {
         m_pod->programannounced = false;
         if (m_pod->handover.HasScanner())
             return true;
@@ -241,19 +229,17 @@ EOSSTS COsUsbHttp::ReadUsb()
     m_pod->needsregistration = m_pod->mustdelete = m_pod->useractive = true;
     m_pod->release = false;
     EOSSTS result = OS_STS_SUCCESS;
-    while (WaitForScanner())
-        if (KeepRegistered() && !PollUsb(result))
+    while (WaitForScanner()) {
+        if (!KeepRegistered())
+            continue;
+        m_pod->usbpause = kUsbChannelLookMs;
+        if (!PollUsb(result))
             break;
-    if (m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
+    }
+    if (!m_pod->lost && m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
     m_pod->registered = false;
-    // The scanner may have stayed, as when the computer has slept: then no arrival comes.
-    if (result == OS_STS_OFFLINE) {
-        OsLogError("event>>> offline, so it is opened again...");
-        return result;
-    }
-    m_pod->usbclosed = true;
-    if (!m_pod->release)
+    if (!m_pod->lost && !m_pod->release)
         TellEnd(result);
     return result;
 }
@@ -282,7 +268,7 @@ bool COsUsbHttp::PollUsb(EOSSTS& result)
     if (moved == OS_STS_TIMEOUT || (moved == OS_STS_CANCEL && !m_pod->release))
         return true;
     if (moved != OS_STS_SUCCESS)
-        return end(moved == OS_STS_CANCEL ? moved : OS_STS_OFFLINE);
+        return end(moved);
 
     const OsUsbReplyFrame frame(received);
     if (OsUsbHas(frame.text, "Status: 429")) {
@@ -290,7 +276,7 @@ bool COsUsbHttp::PollUsb(EOSSTS& result)
         return true;
     }
     if (OsUsbHas(frame.text, "420 Method Failure"))
-        return end(OS_STS_SUCCESS);
+        return end(OS_STS_FAIL);
     const OsUsbHttpReply reply = ReplyOf(frame, /*raw=*/false);
     if (reply.result != OS_STS_SUCCESS)
         return end(reply.result);

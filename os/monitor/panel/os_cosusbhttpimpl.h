@@ -92,7 +92,7 @@ struct OsPanelLayout {
 struct OsUsbHttpPod {
     std::string UserName();
     void SetDisplayString(const std::string& text);
-    void SetMonitorStatus(EOSSTS status);
+    EOSSTS SetMonitorStatus(EOSSTS status);  // what it has been first
     void Queue(OsUsbHttpEvent event);
     void Wake();  // the monitor thread shall look at the flags, whatever it waits for
     bool IsPollUnwanted();
@@ -143,7 +143,8 @@ struct OsUsbHttpPod {
     COsSocket* socket = nullptr;  // of a network connection
     COsUsb* transport = nullptr;  // of one on USB
     std::unique_ptr<char[]> readbuffer;
-    bool usbclosed = false;  // its event loop has ended
+    bool lost = false;  // a transfer of this connection has failed. The scanner may have stayed, as when the computer slept
+    int usbpause = 0;   // before it is opened again
     WebApiData settings{};
 
     COsXml dispatcher;
