@@ -66,23 +66,13 @@ pid_t InstanceHolder(int file)
     return fcntl(file, F_GETLK, &range) == 0 && range.l_type != F_UNLCK ? range.l_pid : 0;
 }
 
-// What a window needs.
-bool InstanceIsOfADesktop()
-{
-    char display[512] = "";
-    for (const char* const variable : {"DISPLAY", "WAYLAND_DISPLAY"})
-        if (!*display)
-            COsCfg::GetEnv(variable, "", sizeof display, display);
-    return *display;
-}
-
 // Whether the other one has ended, for us.
 bool InstanceGivesWay(int file)
 {
     constexpr int kLookMs = 50;
     constexpr int kAskMs = 1000;  // again and again: while it starts, it hears nothing
     constexpr int kPatienceMs = 20000;
-    if (!InstanceIsOfADesktop())
+    if (!VelHasDisplay(getpid()))
         return false;
     for (int waited = 0; waited < kPatienceMs; waited += kLookMs) {
         const pid_t other = InstanceHolder(file);

@@ -89,7 +89,7 @@ TEST_F(Accounts, GiveWayToTheInstanceWhoseProgramsCanOpenAWindow)
     // The next desktops, while a login over ssh has kept the service.
     std::filesystem::remove("/tmp/authority");
     replace({"DISPLAY=:5.0"});
-    desktop.Reset();
+    desktop = Display(7);
     replace({"DISPLAY=:7"});
     EXPECT_TRUE(PressStartsOnce());
     EXPECT_EQ(Read(kRan), ":5\n:7\n");
