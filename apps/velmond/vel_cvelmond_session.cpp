@@ -59,8 +59,10 @@ EOSSTS CVelmond::SessionMonitorLaunchpad(void* file)
     bool starting = false;
     void* velmond = nullptr;
     static_cast<COsFile*>(file)->MonitorGetInfo(&starting, nullptr, 0, nullptr, nullptr, &velmond, nullptr);
-    if (!starting)
+    if (!starting) {
         static_cast<CVelmond*>(velmond)->LookAtSession(/*starting=*/false);
+        VelForgetLostDisplay();
+    }
     return OS_STS_SUCCESS;
 }
 
@@ -73,12 +75,6 @@ void CVelmond::LookAtSession(bool starting)
     if (starting && !COsFile::Exists(kSessionFolder))
         return;
     const std::lock_guard lock(m_sessionlook);
-    // What buttons start opens no window on the next desktop, which may be a stranger's. It is emptied where /proc shows it:
-    // so the service of the user's own next desktop takes over, and an upgrade doesn't bring it back.
-    if (!VelHasDisplay(getpid()))
-        for (const char* const variable : {"DISPLAY", "WAYLAND_DISPLAY"})
-            if (char* const value = getenv(variable))
-                *value = '\0';
     if (!COsFile::Exists(m_sessionscriptpath.c_str()))
         OsLogError("SessionMonitor missing script <%s>", m_sessionscriptpath.c_str());
     const int status = SessionRunScript(m_sessionscript, starting ? kFirstAnswerMs : kAnswerMs);

@@ -8,17 +8,23 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 
+#include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_services.h"
+#include "os/core/os_environment.h"
 #include "os/core/os_guards.h"
+#include "os/core/os_habits.h"
 #include "os/core/os_process.h"
 
 namespace {
+
+constexpr const char* kDisplays[] = {"DISPLAY", "WAYLAND_DISPLAY"};
 
 std::string DisplayVariable(const std::vector<std::string>& variables, std::string_view name)
 {
@@ -28,13 +34,19 @@ std::string DisplayVariable(const std::vector<std::string>& variables, std::stri
     return "";
 }
 
-// Only who is refused knows that nobody listens. A local server that is another user's, and newer than the process that has
-// this display, is the next desktop's: whoever sits there would see our user's windows, and type into them.
+// What tells that nobody listens: whoever only gets no answer doesn't know.
+bool DisplayIsSilent(int error)
+{
+    return error == ECONNREFUSED || error == ENOENT || error == EADDRNOTAVAIL || error == EAFNOSUPPORT;
+}
+
+// A local server that is another user's, and newer than the process that has this display, is the next desktop's: whoever
+// sits there would see our user's windows, and type into them.
 bool DisplayAnswers(const sockaddr* address, size_t size, long long since)
 {
     constexpr int kAnswerMs = 1000;
     const OsDescriptor client(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    int error = connect(client.Get(), address, static_cast<socklen_t>(size)) == 0 ? 0 : errno;
+    int error = client && connect(client.Get(), address, static_cast<socklen_t>(size)) == 0 ? 0 : errno;
     if (error == EINPROGRESS) {
         pollfd connected = {client.Get(), POLLOUT, 0};
         socklen_t length = sizeof error;
@@ -46,7 +58,7 @@ bool DisplayAnswers(const sockaddr* address, size_t size, long long since)
     getsockopt(client.Get(), SOL_SOCKET, SO_PEERCRED, &server, &length);
     const bool strange = server.pid > 0 && server.uid != getuid() &&
                          OsGetProcessFacts(static_cast<unsigned long>(server.pid)).starttime > since;
-    return error != ECONNREFUSED && error != ENOENT && !strange;
+    return !DisplayIsSilent(error) && !strange;
 }
 
 // A leading '@' stands for the zero byte of a name that is no file.
@@ -76,11 +88,19 @@ bool DisplayLives(const std::string& display, long long since)
     }
     if (host != "localhost")
         return true;
-    sockaddr_in address = {};  // through ssh
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(kFirstPort + number));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), sizeof address, since);
+    // Through ssh, which may listen on only one of them.
+    const in_port_t port = htons(static_cast<uint16_t>(kFirstPort + number));
+    const sockaddr_in address = {AF_INET, port, {htonl(INADDR_LOOPBACK)}, {}};
+    const sockaddr_in6 newer = {AF_INET6, port, 0, IN6ADDR_LOOPBACK_INIT, 0};
+    return DisplayAnswers(reinterpret_cast<const sockaddr*>(&address), sizeof address, since) ||
+           DisplayAnswers(reinterpret_cast<const sockaddr*>(&newer), sizeof newer, since);
+}
+
+// For the calling process.
+bool DisplayIsLost()
+{
+    return std::ranges::any_of(kDisplays, [](const char* variable) { return !OsCfgEnvText(variable).empty(); }) &&
+           !VelHasDisplay(getpid());
 }
 
 }  // namespace
@@ -96,6 +116,19 @@ bool VelHasDisplay(pid_t process)
         return false;
     if (!wayland.empty() && !wayland.starts_with('/'))
         wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + wayland;
-    return (display.empty() || DisplayLives(display, since)) && (wayland.empty() || DisplayAnswersAt(wayland, since)) &&
+    // Whoever connects to the display of a Wayland desktop starts its X server.
+    return (wayland.empty() ? DisplayLives(display, since) : DisplayAnswersAt(wayland, since)) &&
            (authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT);
+}
+
+void VelForgetLostDisplay()
+{
+    constexpr int kRestartMs = 2000;  // a server that starts anew is silent meanwhile
+    if (!DisplayIsLost() || CDesktopMode::AwaitSignal(kRestartMs) || !DisplayIsLost())
+        return;
+    OsLogDebug("the desktop has ended, so what buttons start opens no window");
+    const OsEnvironmentLock lock;
+    for (const char* const variable : kDisplays)
+        if (char* const value = getenv(variable))
+            *value = '\0';
 }

@@ -6,3 +6,8 @@
 // For this user's process. It can't without a display, nor when the desktop has ended that its display or its authority file
 // belonged to.
 bool VelHasDisplay(pid_t process);
+
+// When that has happened to the calling process, the next desktop may be a stranger's: nothing opens a window there. The
+// name is emptied where /proc shows it: so the service of the user's own next desktop takes over, and an upgrade doesn't
+// bring it back.
+void VelForgetLostDisplay();

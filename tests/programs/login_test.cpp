@@ -95,6 +95,47 @@ TEST_F(Accounts, GiveWayToTheInstanceWhoseProgramsCanOpenAWindow)
     EXPECT_EQ(Read(kRan), ":5\n:7\n");
 }
 
+// Also when a login over ssh has kept their service.
+TEST_F(Accounts, OpenNoWindowOnAStrangersDesktop)
+{
+    std::filesystem::create_directories("/run/systemd/sessions");
+    AddUser("bert");
+    Script("loginctl", R"([ $1 = list-sessions ] && echo 1 || printf 'Name=anna\nState=active\n')");
+    setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
+    BindButtons({{1, Script("window", "echo \"<$DISPLAY>\" >>" + kRan)}});
+    StartScanner({"--usb"});
+    OsDescriptor desktop = Display(5);
+    std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
+    const Running service = Start(kUser, {"DISPLAY=:5", kService, "-d"});
+    ASSERT_TRUE(WaitForRegistration());
+    EXPECT_TRUE(PressStartsOnce()) << "the display server is root's, and older";
+
+    const auto next = [&](const std::string& user) {
+        desktop.Reset();
+        Running server = Start(user, {"python3", "-uc", R"(
+import os, socket
+os.unlink("/tmp/.X11-unix/X5")
+server = socket.socket(socket.AF_UNIX)
+server.bind("/tmp/.X11-unix/X5")
+os.chmod("/tmp/.X11-unix/X5", 0o777)
+server.listen(5)
+print("listens")
+while True: server.accept())"});
+        EXPECT_TRUE(server->WaitFor("listens")) << server->Output();
+        Write("/run/systemd/sessions/.1", "");  // "w" would read one without a dot
+        return server;
+    };
+    Running server = next(kUser);
+    EXPECT_EQ(Run(kUser, {"DISPLAY=:5", kService, "-d"}), 0) << "which finds one that has a display";
+    EXPECT_TRUE(PressStartsOnce());
+    server->Stop(SIGKILL);
+
+    server = next("bert");
+    ASSERT_TRUE(WaitForLog("the desktop has ended"));
+    EXPECT_TRUE(PressStartsOnce());
+    EXPECT_EQ(Read(kRan), "<:5>\n<:5>\n<>\n");
+}
+
 TEST_F(Accounts, KeepTheirServiceWhateverIsTypedAtThePrompt)
 {
     ASSERT_EQ(Run(kRoot, {kService, "-oi"}), 0);
