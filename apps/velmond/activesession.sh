@@ -6,7 +6,7 @@ sessions=$(loginctl list-sessions --no-legend) || exit 3  # who gets no answer h
 result=1
 while read -r session _; do
   [ "$session" ] || continue
-  if ! facts=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote -p Seat -p Class "$session" 2>/dev/null); then
+  if ! facts=$(loginctl show-session -p Id -p Name -p User -p State -p Type -p Remote -p Seat -p Class "$session"); then
     left=$(loginctl list-sessions --no-legend) && ! grep -qw "^ *$session" <<<"$left" || exit 3  # it may have ended meanwhile
     continue
   fi

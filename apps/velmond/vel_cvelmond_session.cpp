@@ -36,7 +36,7 @@ enum : int { kSessionAtDesk, kSessionClosed, kSessionElsewhere, kSessionUnknown 
 
 int SessionRunScript(const std::string& script, int ms)
 {
-    const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\"; echo $?", script.c_str(), nullptr};
+    const char* const shell[] = {"/bin/bash", "-c", "/bin/bash -c \"$0\" 2>/dev/null; echo $?", script.c_str(), nullptr};
     char status[16];
     const ssize_t length =
         OsCfgReadProgram(shell, status, sizeof status, /*errors=*/false, ms, CDesktopMode::SignalDescriptor());

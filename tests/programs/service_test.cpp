@@ -239,8 +239,9 @@ TEST_F(Service, EndsWithItsUsersSessionAndRunsNoPlantedScript)
     const std::string change = "/run/systemd/sessions/.c1";  // "w" would read one without a dot
     Write("/tmp/c1", "Name=anna\nSeat=seat0\nState=active\n");
     Write("/tmp/c2", "Name=bert\nSeat=seat0\nState=active\n");
+    Write("/tmp/c3", "Name=anna\nSeat=\nState=active\nClass=manager\n");  // her own services, which outlive her logout
     Write("/tmp/asked", "");
-    Script("loginctl", R"([ $1 != list-sessions ] || exec printf 'SESSION UID USER\n c1 1000 anna\n c2 1001 bert\n'
+    Script("loginctl", R"([ $1 != list-sessions ] || exec printf ' c1 1000 anna\n c2 1001 bert\n c3 1000 anna\n'
                           for session; do :; done; cat /tmp/$session; echo asked >/tmp/asked)");
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     const Running service = StartService();
