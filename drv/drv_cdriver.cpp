@@ -186,6 +186,7 @@ EDEVSTS CDriver::ScanBeginUnasked()
 {
     m_setup = Setup::kRuns;
     SetState(DRV_STATE_SCANNING);
+    m_dev->AllowNotifyImageAvailable(true);  // of a begin that is refused at once, too
     const EDEVSTS status = ScanBegin(DRV_SCANTYPE_NORMAL, false);
     if (status != DEV_STS_SUCCESS)
         m_scanfailure = status;

@@ -64,6 +64,22 @@ void CDevImpl::LockFlatbedWithFeeder(EDEVEVENT event, EDBID_FIRMWARE firmware)
         m_pod->devdevice->ResourceLock(true);
 }
 
+// False when the table was full; now it is empty.
+static bool EventQueue(DevEvents& events, const DevEventSlot& slot)
+{
+    const OsSpinGuard lock(s_eventlock);
+    DevEventSlot* const free = std::find_if(std::begin(events.slots), std::end(events.slots),
+                                            [](const DevEventSlot& each) { return each.kind == DEV_EVENT_UNDEFINED; });
+    if (free == std::end(events.slots)) {
+        std::fill(std::begin(events.slots), std::end(events.slots), DevEventSlot{});
+        return false;
+    }
+    *free = slot;
+    if (events.event)
+        events.event->SimpleEventSet();
+    return true;
+}
+
 EOSSTS CDevImpl::SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWARE firmware, const char* name)
 {
     DevEvents& events = m_pod->events;
@@ -91,18 +107,8 @@ EOSSTS CDevImpl::SetDriverEvent(EDEVEVENT event, const char* text, EDBID_FIRMWAR
     if (text)
         COsString::SStrCpy(slot.text, sizeof slot.text, text);
 
-    {
-        const OsSpinGuard lock(s_eventlock);
-        DevEventSlot* const free = std::find_if(std::begin(events.slots), std::end(events.slots),
-                                                [](const DevEventSlot& each) { return each.kind == DEV_EVENT_UNDEFINED; });
-        if (free != std::end(events.slots)) {
-            *free = slot;
-            if (events.event)
-                events.event->SimpleEventSet();
-            return OS_STS_SUCCESS;
-        }
-        std::fill(std::begin(events.slots), std::end(events.slots), DevEventSlot{});
-    }
+    if (EventQueue(events, slot))
+        return OS_STS_SUCCESS;
     OsLogDebug("No more empty slot for event %d...", event);
     return OS_STS_FAIL;
 }
@@ -177,14 +183,16 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
         return slot.kind == DEV_EVENT_DEVICEOFFLINE || slot.kind == DEV_EVENT_DEVICEONLINE;
     });
     const bool isoffline = connection != list.rend() && connection->kind == DEV_EVENT_DEVICEOFFLINE;
-    const bool skipimages = GetDriverState() <= DRV_STATE_SESSION || isoffline || IsImageAvailableKnown();
+    const bool isscanning = GetDriverState() >= DRV_STATE_SCANNING;  // else they are left over from a former scan
+    const bool skipimages = !isscanning || isoffline || IsImageAvailableKnown();
     const char* const folder = OsCfgSetting(OS_CFGTAG_MODELDIRECTORYREAL);
-    bool opencomplete = false;
+    bool opencomplete = false, imageskipped = false;
 
     task->StartTask(0, 0, "success", nullptr);
     task->StartCommand("reporteventlist", 1);
     for (const DevEventSlot& slot : list) {
         if (slot.kind == DEV_EVENT_IMAGEAVAILABLE) {
+            imageskipped |= skipimages;
             if (skipimages)
                 continue;
             m_pod->database->ConfigSetString("state-imageavailablesent", "true", DB_CONFIGTARGET_MODEL);
@@ -205,6 +213,9 @@ EDEVSTS CDevImpl::GetDriverEvent(COsXmlTask* task)
     if (opencomplete && GetReportInquiry())
         task->AddPassThrough(GetReportInquiry());
     task->FinalizeTask();
+    // The front end may not know of the scan yet, which only it can end.
+    if (imageskipped && isoffline && isscanning)
+        EventQueue(m_pod->events, {DEV_EVENT_IMAGEAVAILABLE, {}, {}});
     return DEV_STS_SUCCESS;
 }
 

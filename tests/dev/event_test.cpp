@@ -81,14 +81,15 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
         const char* what;
         std::function<void()> prepare;
         const char* reported;
+        const char* later = "fail";
     } cases[] = {
         {"images before they are allowed", [this] { m_device.AllowNotifyImageAvailable(false); },
          "devicebutton(1) lampswarming(5) "},
         {"all but buttons and the connection during an internal scan", [this] { m_device.SkipSendingEvent(true); },
          "devicebutton(1) "},
-        {"images when no scan runs", [] { g_poslog->SetDsState(DRV_STATE_SESSION); }, "devicebutton(1) lampswarming(5) "},
-        {"images when the scanner is gone", [this] { Raise(DEV_EVENT_DEVICEOFFLINE); },
-         "deviceoffline() devicebutton(1) lampswarming(5) "},
+        {"images when no scan runs", [] { g_poslog->SetDsState(DRV_STATE_HELD); }, "devicebutton(1) lampswarming(5) "},
+        {"images when the scanner is gone, at first", [this] { Raise(DEV_EVENT_DEVICEOFFLINE); },
+         "deviceoffline() devicebutton(1) lampswarming(5) ", "imageavailable() "},
         {"but not when it has come back",
          [this] {
              Raise(DEV_EVENT_DEVICEOFFLINE);
@@ -105,6 +106,7 @@ TEST_F(DriverEvents, AreDroppedWhenNobodyWantsThem)
         EXPECT_EQ(Raise(DEV_EVENT_IMAGEAVAILABLE), 0);
         EXPECT_EQ(Raise(DEV_EVENT_LAMPSWARMING, "5"), 0);
         EXPECT_EQ(Get(), each.reported) << each.what;
+        EXPECT_EQ(Get(), each.later) << each.what;
     }
 }
 

@@ -268,16 +268,14 @@ TEST_F(Channel, StopsAScanThatIsStillBeingSetUp)
     EXPECT_TRUE(seen == "cancel" || seen == "endofoutput") << seen;
 }
 
+// The front end hears of each scan that it has to end, and of no other.
 TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
 {
-    Show("answer scanbegin coveropen 1 1\nanswer setupbegin busy 1 2\n");
-    const std::pair<const char*, const char*> cases[] = {
-        {"paper 2400 2400\nsheet\npaperjam\n", "front1 rear1 paperjam"},
-        {"sheet\n", "coveropen"},
-        {"sheet\n", "busy"},
-        {kSheet, kScanned},
-    };
-    for (const auto& [script, seen] : cases) {
+    Show(
+        "answer scanbegin coveropen 1 1\nanswer setupbegin busy 1 2\nanswer setupbegin disconnected 1 2\n"
+        "takes calibraterun 1000\n");
+    const auto scan = [&](const std::string& script, const std::string& seen) {
+        SCOPED_TRACE(seen);
         module.SetScript(script);
         EXPECT_EQ(window.Status("requestscan"), "success");
         EXPECT_EQ(Event("imageavailable"), "");
@@ -285,9 +283,18 @@ TEST_F(Channel, ScansForTheFrontEndAlsoAfterTrouble)
         EXPECT_EQ(window.Status("imageend"), "success");
         EXPECT_EQ(TakeAll(), seen);
         EXPECT_EQ(Status("scanend"), "success");
-        Events();
-    }
+        EXPECT_FALSE(Has(Events(), "<event>imageavailable"));
+    };
+    EXPECT_EQ(window.Status("calibratebegin"), "success");
+    scan(kSheet, "busy");
+    EXPECT_EQ(window.Status("calibrateend"), "success");
+    scan("paper 2400 2400\nsheet\npaperjam\n", "front1 rear1 paperjam");
+    scan("sheet\n", "coveropen");
+    scan("sheet\n", "busy");
+    scan("sheet\n", "disconnected");
+    scan(kSheet + std::string("pause 100\nsheet\n"), "front1 rear1 front2 rear2 endofoutput");
     // The scan outlives the window, and its end gives the scanner back.
+    module.SetScript(kSheet);
     EXPECT_EQ(window.Status("requestscan"), "success");
     window.Tell("kill");
     EXPECT_EQ(Event("uibutton"), "cancel");
