@@ -79,12 +79,15 @@ private:
 };
 
 // A profile's linked rears get the front's values and cameras. Those that have their own keep them when the file says that
-// the sides are different. What makes one image of both sides rules that out: merging, and a folded sleeve.
+// the sides are different. What makes one image of both sides rules that out: merging, and a folded sleeve. On the flatbed
+// both are disabled, and wait for the feeder.
 bool DocumentValues::AreSidesToldApart()
 {
-    const auto choice = [](EDBID id) {
+    CDbDatum* const source = DbFindSupported(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE);
+    const bool isonflatbed = source && source->GetCurrentLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN;
+    const auto choice = [=](EDBID id) {
         CDbDatum* const datum = DbFindSupported(0, id, DB_BIN_MACHINE);
-        return datum && datum->GetAccess() == DB_ACCESS_READWRITE ? datum->GetCurrentLong() : 0;
+        return datum && (isonflatbed || datum->GetAccess() == DB_ACCESS_READWRITE) ? datum->GetCurrentLong() : 0;
     };
     const bool isoneimage = choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE ||
                             choice(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED;

@@ -243,6 +243,21 @@ TEST_F(Changes, OfAProfileStayWithinTheOffer)
     EXPECT_EQ(ProfileState(), "current");
 }
 
+// Rears with settings of their own don't end that.
+TEST_F(Changes, OfAProfileMergeTheSidesAlsoWhenItWasSavedOnTheFlatbed)
+{
+    Open("inquiry everything\n");
+    EXPECT_EQ(Set("imagemerge", "frontonright"), "success");
+    EXPECT_EQ(Status("set", "<id>imageresolutionx</id><windowtag>rearcolor_00</windowtag><value>300_dpi</value>"),
+              "success");
+    EXPECT_EQ(Set("papersource", "flatbed"), "success");
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Merged</text>"), "success");
+    EXPECT_EQ(Set("profile", "Default"), "success");
+    EXPECT_EQ(Set("profile", "Merged"), "success");
+    EXPECT_EQ(Set("papersource", "adf"), "success");
+    EXPECT_EQ(Current("imagemerge") + " " + Current("sidesdifferent"), "frontonright false");
+}
+
 // The feeder centres a page, the flatbed has it in its corner. The sides are those of the profile, as far as there are any.
 TEST_F(Changes, OfAProfileFollowTheSourceThatTheApplicationOffers)
 {
