@@ -66,8 +66,10 @@ TEST_F(Flatbed, LeavesTheFeederWhatWasChosen)
         for (size_t i = choices.size(); i-- > 0;) {
             std::vector<FlatbedChoice> fewer = choices;
             fewer.erase(fewer.begin() + static_cast<ptrdiff_t>(i));
-            if (!Difference(fewer).empty())
-                choices = fewer;
+            if (Difference(fewer).empty())
+                continue;
+            choices = fewer;
+            i = choices.size();  // what was needed before may not be now
         }
         std::string road;
         for (const auto& [inwindow, id, value] : choices)
