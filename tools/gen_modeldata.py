@@ -32,7 +32,7 @@ def main():
     settings = ROOT / "docs" / "settings.md"
     if sys.argv[1:] == ["--docs"]:
         return write(settings, guide.settings(catalogue))
-    if len(sys.argv) != 3:
+    if len(sys.argv) != 3 or sys.argv[1].startswith("-"):
         sys.exit(__doc__)
     if settings.read_text(encoding="utf-8") != guide.settings(catalogue):
         sys.exit("docs/settings.md is out of date: run tools/gen_modeldata.py --docs")
