@@ -113,7 +113,7 @@ void OsTestInstallation::ShowErrors() const
     constexpr ptrdiff_t kLines = 20;
     constexpr int kLength = 300;
     std::vector<OsTestLogLine> errors = Log();
-    std::erase_if(errors, [](const OsTestLogLine& line) { return line.kind != 'S' && line.kind != 'E'; });
+    std::erase_if(errors, [](const OsTestLogLine& line) { return line.kind != 'A' && line.kind != 'E'; });
     for (auto line = errors.end() - std::min(kLines, std::ssize(errors)); line != errors.end(); ++line)
         printf("==== %s %d: %.*s\n", line->unit.c_str(), line->line, kLength, line->text.c_str());
 }
