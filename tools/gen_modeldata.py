@@ -44,9 +44,7 @@ def main():
     write(output / "db/built/db_def.h", headers.database_header(catalogue))
     for level in ("machine", "camera", "window"):
         write(output / f"db/built/db_items_{level}.inc", headers.level_list(catalogue, level))
-    items, without = headers.items_header(catalogue)
-    write(output / "db/built/db_items.h", items)
-    write(output / "db/built/items_without_unit.txt", without)
+    write(output / "db/built/db_items.h", headers.items_header(catalogue))
 
     write(output / "dez/lookup.dez", sources.lookup_source(catalogue))
     write(output / "dez/labels.dez", sources.labels_source(catalogue))

@@ -200,7 +200,8 @@ TEST_P(EverySetting, ReachesTheScanner)
         const std::string access = application.Element(report, "access");
         const auto value = EveryOther(id, report);
         if (!value || (access != "readwrite" && access != "enabled")) {
-            EXPECT_TRUE(kEveryUntried.contains(id)) << id << " can't be changed: what does it need first?";
+            EXPECT_TRUE(kEveryUntried.contains(id))
+                << id << " can't be changed: does sim/models/everything.xml have it? What does it need first?";
             continue;
         }
         if (const auto above = EveryOther(id, report, /*toolarge=*/true)) {
@@ -221,7 +222,7 @@ TEST_P(EverySetting, ReachesTheScanner)
             translated != kEveryTranslated.end()
                 ? told.find(translated->second) != told.npos
                 : told.find(tag + *value + "<") != told.npos || told.find(tag + "<![CDATA[" + *value + "]") != told.npos;
-        EXPECT_TRUE(reached) << id << " " << *value;
+        EXPECT_TRUE(reached) << "the scanner isn't told " << id << " " << *value;
         sent += reached;
     }
     EXPECT_GT(sent, 25);  // else the guide has changed its form

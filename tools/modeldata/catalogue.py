@@ -2,6 +2,7 @@
 import csv
 import re
 import sys
+from collections import Counter
 from functools import cached_property
 from pathlib import Path
 from typing import NamedTuple
@@ -20,6 +21,9 @@ GROUPS = {
     "METER": 0x40000, "RUNTIME": 0x1000000, "DEVICE": 0x2000000, "STAMP": 0x40000000,
 }
 KINDS = {"enumeration": "CDbEnum", "range": "CDbRange", "string": "CDbString"}
+
+# Settings whose values are named by the scanner or the language itself, or are shown to nobody.
+NAMED_OTHERWISE = {"ecdo", "ecdocustom", "language", "windowenum", "windowtag"}
 
 COMMAS = {"ar_arb": "، ", "ch_chn": "，", "ch_twn": "，", "jp_jpn": "、"}
 
@@ -72,6 +76,13 @@ def read_columns(name, folder=DATA):
         return file.readline().rstrip("\n").split("\t")
 
 
+def check(table, row, **columns):
+    """Ends with a message where the row has something else in a column than what is known."""
+    for column, known in columns.items():
+        if row[column] not in known:
+            sys.exit(f"{table}: {row['symbol']}: there is no {column} {row[column]!r}")
+
+
 # Languages of the driver's labels, in their fixed order; the first is the one that the texts are written in.
 LABEL_LANGUAGES = read_columns("texts.tsv")
 
@@ -81,6 +92,7 @@ class Catalogue:
     def capabilities(self):
         capabilities = []
         for row in read_table("capabilities.tsv"):
+            check("capabilities.tsv", row, kind=KINDS, level=("machine", "camera", "window"), group=GROUPS)
             values = []
             for text in row["values"].split():
                 number, symbol, keyword = text.split(":", 2)
@@ -88,6 +100,9 @@ class Catalogue:
             capabilities.append(Capability(
                 int(row["id"]), row["symbol"], row["class"], row["kind"], row["level"], int(row["order"]), row["group"],
                 row["keyword_c"], row["keyword_l"], row["operations"].split(), row["guide"], values))
+        for name, numbers in (("id", [c.id for c in capabilities]), ("order", [(c.level, c.order) for c in capabilities])):
+            if twice := [number for number, count in Counter(numbers).items() if count > 1]:
+                sys.exit(f"capabilities.tsv: two settings have the {name} {twice[0]}")
         return capabilities
 
     @cached_property
@@ -116,17 +131,22 @@ class Catalogue:
         for row in read_table("dbrecords.tsv"):
             if row["set"] != "product" and not everything:
                 continue
-            for column, known in (("symbol", self.by_symbol), ("device", DEVICEDATA), ("bin", BIN_SYMBOLS), ("access", ACCESS)):
-                if row[column] not in known:
-                    sys.exit(f"dbrecords.tsv: {row['symbol']} {row['bin']}: there is no {column} {row[column]!r}")
+            check("dbrecords.tsv", row, symbol=self.by_symbol, device=DEVICEDATA, access=ACCESS)
             capability = self.by_symbol[row["symbol"]]
+            check("dbrecords.tsv", row, bin=("M",) if capability.level == "machine" else ("BF", "CF"))
             values, limits = [], {}
             if capability.kind == "enumeration":
-                values = [int(number) for number in row["values"].split()]
+                numbers = row["values"].split()
+                check("dbrecords.tsv", row, default=numbers)
+                if unnamed := set(numbers) - {str(value.number) for value in capability.values}:
+                    sys.exit(f"dbrecords.tsv: {row['symbol']}: capabilities.tsv names no value {unnamed.pop()}")
+                values = [int(number) for number in numbers]
             else:
                 limits = dict(part.split("=") for part in row["values"].split())
             records.setdefault(row["symbol"], (row["device"], []))[1].append(
                 Bin(row["bin"], row["access"], row["default"], values, limits))
+        if everything and (missing := [symbol for symbol in self.by_symbol if symbol not in records]):
+            sys.exit(f"dbrecords.tsv: no rows for {', '.join(missing)}")
         return records
 
     @cached_property
@@ -160,14 +180,13 @@ class Catalogue:
         return [(row["key"], row["comment"], list(self.translate(row["text"]).values())) for row in rows]
 
     def shown_keys(self):
-        """Those of the shipped driver's settings and of the values that they offer."""
-        for symbol, (_, bins) in self.records(everything=False).items():
+        """Those of the shipped driver's settings and of their values, also of values that only some scanner offers."""
+        for symbol in self.records(everything=False):
             capability = self.by_symbol[symbol]
             if capability.keyword:
                 yield capability.keyword
-                offered = {number for one in bins for number in one.values}
-                yield from (f"enum_{capability.keyword}_{value.keyword}"
-                            for value in capability.values if value.number in offered)
+                if capability.keyword not in NAMED_OTHERWISE:
+                    yield from (f"enum_{capability.keyword}_{value.keyword}" for value in capability.values)
 
 
 def language_name(row):

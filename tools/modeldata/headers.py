@@ -1,4 +1,6 @@
 """The generated C++: numbers, tables and the classes of the capability items."""
+import sys
+
 from .catalogue import ACCESS, BINS, DEVICEDATA, GROUPS, KINDS, ROOT, language_name
 
 NOTE = "// Generated from db/data by tools/gen_modeldata.py. Change the catalogue, not this file."
@@ -79,24 +81,21 @@ def level_list(catalogue, level):
 
 
 def items_header(catalogue):
-    """One class per capability. An item has the operations of its own that the catalogue lists, as soon as its unit
-    db/items/<family>/db_id_<name>.cpp exists: a rule that nobody wrote doesn't link."""
+    """One class per capability, with the operations of its own that the catalogue lists."""
     units = {path.stem for path in (ROOT / "db" / "items").glob("*/db_id_*.cpp")}
     lines = HEADER + ["// The items: what each capability does beyond its kind.", "",
                       '#include "db/core/settings/db_cdbenum.h"', '#include "db/core/settings/db_cdbrange.h"',
                       '#include "db/core/settings/db_cdbstring.h"', ""]
-    without = []
     for c in catalogue.capabilities:
         kind = KINDS[c.kind]
         lines += [f"class {c.item} : public {kind} {{", "public:"]
         lines += [f"    {c.item}() : {kind}({'false' if c.kind == 'enumeration' else ''}) {{}}"]
-        written = c.symbol.lower() in units
-        if c.operations and not written:
-            without.append(c.symbol.lower())
-        for operation in c.operations if written else []:
+        if c.operations and c.symbol.lower() not in units:
+            sys.exit(f"capabilities.tsv: {c.symbol} lists {' '.join(c.operations)}: write db/items/<family>/{c.symbol.lower()}.cpp")
+        for operation in c.operations:
             if operation == "MakeXml":
                 lines += [f"    using {kind}::MakeXml;"]
             declaration = OPERATIONS[operation].format(value="const char* text" if c.kind == "string" else "int value")
             lines += [f"    {declaration} override;"]
         lines += ["};", ""]
-    return "\n".join(lines), "\n".join(without)
+    return "\n".join(lines)
