@@ -61,6 +61,8 @@ private:
 };
 
 class TestsApart : public testing::EmptyTestEventListener {
+    static constexpr char kApart[] = "SUITE_TEST_APART";
+
     // Why it has failed, or nothing.
     static std::string Run(const std::string& name)
     {
@@ -69,8 +71,8 @@ class TestsApart : public testing::EmptyTestEventListener {
         if (process == 0) {
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             unsetenv("GTEST_TOTAL_SHARDS");  // this one was chosen already
+            setenv(kApart, "1", /*overwrite=*/1);
             GTEST_FLAG_SET(filter, name);
-            GTEST_FLAG_SET(repeat, 1);
             exit(RUN_ALL_TESTS());
         }
         int status = -1;
@@ -81,6 +83,10 @@ class TestsApart : public testing::EmptyTestEventListener {
 
     void OnTestProgramStart(const testing::UnitTest& program) override
     {
+        if (getenv(kApart)) {
+            GTEST_FLAG_SET(repeat, 1);  // a test that begins anew in a sandbox has the whole command line again
+            return;
+        }
         const int count = program.test_to_run_count();
         if (count == 0 || (count == 1 && GTEST_FLAG_GET(repeat) == 1))
             return;
