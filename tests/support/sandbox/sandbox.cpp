@@ -67,9 +67,12 @@ static std::vector<fs::path> SandboxFiles(const std::string& folder)
 {
     std::vector<fs::path> files;
     std::error_code error;  // the programs delete folders meanwhile
-    for (fs::recursive_directory_iterator entry(folder, error), end; entry != end; entry.increment(error))
+    for (fs::recursive_directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
         if (std::error_code ignored; entry->is_regular_file(ignored))
             files.push_back(*entry);
+        if (*entry == fs::path(SUITE_SOURCE_DIR))  // the real one, wherever it is
+            entry.disable_recursion_pending();
+    }
     return files;
 }
 
@@ -109,8 +112,8 @@ OsTestSandbox::OsTestSandbox(bool hurried)
 
 OsTestSandbox::~OsTestSandbox()
 {
-    // The service goes to its user's home.
-    for (const std::string& folder : {kSandboxReports, kHome})
+    // Each is where its program was: a service goes to its user's home, and the installer is started in its own folder.
+    for (const std::string& folder : {kSandboxReports, std::string("/home"), std::string("/tmp")})
         for (const fs::path& report : SandboxFiles(folder))
             if (report.stem() == "report")
                 ADD_FAILURE() << Read(report);
