@@ -14,6 +14,13 @@
 #include "tests/support/common/command.h"
 #include "tests/support/driver/frontend.h"
 
+static std::string ReplyTo(int id)
+{
+    char attribute[64];
+    snprintf(attribute, sizeof attribute, " reply='%020d'", id);
+    return attribute;
+}
+
 OsTestWindow::OsTestWindow(const OsTestInstallation& installation) : m_script(installation.Var("/window"))
 {
     installation.AddSettingsProgram();
@@ -55,7 +62,8 @@ int OsTestWindow::Tell(const std::string& lines)
 
 std::string OsTestWindow::Ask(const std::string& requests)
 {
-    return Reply(Tell("post " + requests));
+    const size_t before = std::max<size_t>(Lines().size(), 1);  // a long walk gets very many documents
+    return Find(ReplyTo(Tell("post " + requests)), 0, before);
 }
 
 std::string OsTestWindow::Status(const std::string& request, const std::string& arguments)
@@ -96,9 +104,7 @@ void OsTestWindow::RegisterAll()
 
 std::string OsTestWindow::Reply(int id, size_t index) const
 {
-    char attribute[64];
-    snprintf(attribute, sizeof attribute, " reply='%020d'", id);
-    return Find(attribute, index);
+    return Find(ReplyTo(id), index);
 }
 
 std::string OsTestWindow::Await(const std::string& part) const
@@ -106,11 +112,11 @@ std::string OsTestWindow::Await(const std::string& part) const
     return Find(part, 0);
 }
 
-std::string OsTestWindow::Find(const std::string& part, size_t index) const
+std::string OsTestWindow::Find(const std::string& part, size_t index, size_t next) const
 {
     using Clock = std::chrono::steady_clock;
     const std::chrono::milliseconds patience(testing::Test::HasFailure() ? 1000 : kTestPatienceMs);
-    size_t next = 1, seen = 0;
+    size_t seen = 0;
     for (const auto deadline = Clock::now() + patience; Clock::now() < deadline;) {
         for (const std::vector<std::string>& lines = Lines(); next < lines.size(); ++next)
             if (lines[next].find(part) != std::string::npos && seen++ == index)

@@ -34,7 +34,7 @@ public:
 
 private:
     const std::vector<std::string>& Lines() const;
-    std::string Find(const std::string& part, size_t index) const;
+    std::string Find(const std::string& part, size_t index, size_t next = 1) const;  // from that line on
 
     const std::string m_script;
     int m_fifo = -1;
