@@ -229,8 +229,8 @@ EOSSTS OsUsbLockExchange::Ask(std::string& reply)
         ExchangeRemove(task, "<getinquiry>", "</getinquiry>", /*line=*/true);
 
     const char* const path = m_pod.m_posfileDeviceLock->m_szLockPath.c_str();
-    // The owner's calls wait for a reconnection. When it fails, it is tried again.
-    const bool returns = m_pod.m_lIsOpen && m_transport.m_vpvLockConnection.IsMine();
+    // The owner waits while the scanner is opened again, here or on a new wire. When that fails, it is tried again.
+    const bool returns = m_transport.Presence() == OsUsbPresence::kBack || m_transport.m_turns.IsMine();
     const unsigned writems = returns ? AtMost(OS_USBPIPE_LOCKOUT, kExchangeShortWriteMs) : 0;
     const unsigned readms = returns ? AtMost(OS_USBPIPE_LOCKIN, kExchangeShortReadMs) : 0;
     if (const EOSSTS sent = Transfer(OS_USBIOCTL_LOCKOUT, task, /*noreconnect=*/true, writems); sent != OS_STS_SUCCESS) {

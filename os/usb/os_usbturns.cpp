@@ -22,6 +22,12 @@ bool OsUsbTurns::IsCalledOff()
     return CalledOff();
 }
 
+bool OsUsbTurns::IsMine()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_exclusive == std::this_thread::get_id();
+}
+
 bool OsUsbTurns::Pause(int ms)
 {
     std::unique_lock lock(m_mutex);

@@ -18,6 +18,7 @@ public:
     // Sleeps. False when the calling thread is called off, before or meanwhile.
     bool Pause(int ms);
     bool IsCalledOff();
+    bool IsMine();  // whether the calling thread has the transport to itself
 
 private:
     friend class OsUsbOperation;

@@ -252,6 +252,20 @@ TEST_P(Bus, AfterAFailedTransferTheScannerIsThereForAllAgain)
     EXPECT_TRUE(m_client->Works());
 }
 
+// Its firmware hangs: it takes each task, and doesn't answer.
+TEST_P(Bus, AScannerThatHangsHoldsUpNobodyForLong)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
+    m_scanner.Do("stall lockin 600000");
+    m_scanner.Do("fail");
+    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("Device has been added"); }));
+    EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 20000);
+    m_scanner.Do("stall lockin 0");
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
+}
+
 // One that leaves while it is being opened doesn't tell its serial number any more.
 TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
 {

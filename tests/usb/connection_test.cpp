@@ -484,6 +484,16 @@ TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
     EXPECT_TRUE(m_client->Works());
 }
 
+TEST_F(ConnectionOfTwoWires, ACloseWaitsOnlyBrieflyForAMoveToAScannerThatHangs)
+{
+    Open({.usb = true, .net = true});
+    m_client->usb.Unlock();
+    m_scanner->Do("stall lockin 600000");
+    m_scanner->Do("plug usb");
+    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("device lock requested...<OpenAndDeviceLock>"); }));
+    EXPECT_LT(TransportMs([&] { m_client.reset(); }), 20000);
+}
+
 TEST_F(ConnectionOfTwoWires, TheOwnerMayCloseFromHisCallback)
 {
     Open({.usb = true, .net = true});
