@@ -176,7 +176,7 @@ EOSSTS COsUsbImpl::Disconnect(bool iofailure, bool lockpipe)
         OsLogError("!!! Device has been removed...");
     const bool interrupts = m_pod->m_blInterruptRequest || m_pod->m_blInterruptLost;
     // Before its first lock it hasn't been there for the owner: he won't hear that it is back.
-    DropConnection(iofailure && m_pod->m_lTaskId == 0 ? OsUsbPresence::kClosed : OsUsbPresence::kGone);
+    DropConnection(iofailure && m_lTaskId == 0 ? OsUsbPresence::kClosed : OsUsbPresence::kGone);
     if (!(iofailure && lockpipe))
         EndLostLock(/*owed=*/interrupts);
     if (iofailure || m_blSessionEnd || !OwnerListens())

@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -185,7 +186,6 @@ struct OsUsbPod {
     COsFile* m_posfileLockAux = nullptr;
     COsXmlTask* m_posxmltask = nullptr;  // writes the lock and unlock tasks
     bool m_blHasInquiry = false;         // with the ports; it is asked for only once
-    std::atomic<int> m_lTaskId = 0;
     std::atomic<int> m_lLockId = 0;
     std::atomic<bool> m_blResourceLocked = false;
     std::string m_szLockMode;
@@ -244,6 +244,8 @@ public:
     // References that a loss took from an owner who listens for interrupts. The next lock gives back what he hasn't unlocked
     // meanwhile. Changed as the others are.
     std::atomic<int> m_lLocksOwed = 0;
+    std::atomic<int> m_lTaskId = 0;   // of the last lock or unlock task
+    std::set<uint64_t> m_unanswered;  // such tasks whose replies may still come. Under m_vpvLockDevice
 
     // The owner sets these at any time.
     std::atomic<bool> m_blSkipPhysicalScannerLock = false;

@@ -211,6 +211,25 @@ EOSSTS OsUsbLockExchange::Transfer(EOSUSBIOCTL operation, std::string& text, boo
     return status;
 }
 
+// Over USB the reply to an earlier task may still come, and isn't the answer to this one.
+EOSSTS OsUsbLockExchange::ReadReply(std::string& reply, size_t size, bool noreconnect, unsigned timeout)
+{
+    std::set<uint64_t>& unanswered = m_transport.m_unanswered;
+    for (;;) {
+        reply.assign(size, '\0');
+        const EOSSTS status = Transfer(OS_USBIOCTL_LOCKIN, reply, noreconnect, timeout);
+        if (m_network)
+            return status;
+        if (status != OS_STS_SUCCESS) {
+            unanswered.insert(m_transport.m_lTaskId);
+            return status;
+        }
+        uint64_t answered = 0;
+        if (unanswered.empty() || !COsXml::GetTaskPropertyReply(reply.c_str(), &answered) || !unanswered.erase(answered))
+            return status;
+    }
+}
+
 // In any other mode a USB scanner is asked only until it has sent its inquiry, and no scanner answers an unlock.
 bool OsUsbLockExchange::IsOrdinaryMode() const
 {
@@ -219,7 +238,7 @@ bool OsUsbLockExchange::IsOrdinaryMode() const
 
 EOSSTS OsUsbLockExchange::Ask(std::string& reply)
 {
-    std::string task = GetTaskLock(++m_pod.m_lTaskId);
+    std::string task = GetTaskLock(++m_transport.m_lTaskId);
     OsLogDebug("usb>>> %s", task.c_str());
     if (!m_network && !IsOrdinaryMode()) {
         reply = m_pod.m_szLockReply;
@@ -237,8 +256,7 @@ EOSSTS OsUsbLockExchange::Ask(std::string& reply)
         OsLogError("usb>>> COsUsbImpl::DeviceLock: failed to lock the scanner...%s", path);
         return GiveUp("failed to lock the scanner", sent);
     }
-    reply.assign(kExchangeLockReply, '\0');
-    const EOSSTS read = Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/true, readms);
+    const EOSSTS read = ReadReply(reply, kExchangeLockReply, /*noreconnect=*/true, readms);
     if (read == OS_STS_SUCCESS)
         return read;
     if ((read == OS_STS_BUSY || read == OS_STS_OFFLINE) && m_offlineLeft > 0) {
@@ -372,7 +390,7 @@ void OsUsbLockExchange::Unlock()
     if (m_network ? !m_pod.m_sockets.Get(OS_USBPIPE_LOCKIN) : !m_transport.HasLockInEndpoint())
         return;
     COsXmlTask& writer = *m_pod.m_posxmltask;
-    writer.StartTask(++m_pod.m_lTaskId, 0, nullptr, nullptr);
+    writer.StartTask(++m_transport.m_lTaskId, 0, nullptr, nullptr);
     writer.StartCommand("resourceunlock", 1);
     writer.AddArgument("lockid", m_pod.m_lLockId.load());
     writer.FinalizeCommand("resourceunlock");
@@ -389,9 +407,9 @@ void OsUsbLockExchange::Unlock()
     if (!IsOrdinaryMode())
         return;
     if (sent == OS_STS_SUCCESS) {
-        std::string reply(kExchangeUnlockReply, '\0');
+        std::string reply;
         const EOSSTS read =
-            Transfer(OS_USBIOCTL_LOCKIN, reply, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKIN, kExchangeShortReadMs));
+            ReadReply(reply, kExchangeUnlockReply, /*noreconnect=*/false, AtMost(OS_USBPIPE_LOCKIN, kExchangeShortReadMs));
         if (read != OS_STS_SUCCESS)
             OsLogError("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner, but we're going to keep going...%d",
                        read);

@@ -32,6 +32,7 @@ private:
     void TakeInquiry(const std::string& reply);
     bool IsOrdinaryMode() const;
     EOSSTS Transfer(EOSUSBIOCTL operation, std::string& text, bool noreconnect, unsigned timeout = 0);
+    EOSSTS ReadReply(std::string& reply, size_t size, bool noreconnect, unsigned timeout);
     unsigned AtMost(EOSUSBPIPE pipe, int ms) const;
     EOSSTS GiveUp(const char* why, EOSSTS status);
     EOSSTS StepBack(EOSSTS status);

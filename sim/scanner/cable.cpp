@@ -47,7 +47,8 @@ bool Cable::Receive(uint64_t client, Pipe pipe, std::string_view bytes)
 {
     if (m_firmware.IsStalled(pipe))
         return false;
-    if (pipe == Pipe::LockOut)
+    // A new task ends a reply that nobody has read. One that the pipe couldn't send yet comes all the same.
+    if (pipe == Pipe::LockOut && !m_firmware.IsStalled(Pipe::LockIn))
         Drop(Pipe::LockIn);
     if (pipe == Pipe::EventOut)
         ReceiveRequest(bytes);

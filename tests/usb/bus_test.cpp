@@ -266,6 +266,21 @@ TEST_P(Bus, AScannerThatHangsHoldsUpNobodyForLong)
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
 }
 
+TEST_P(Bus, AReplyThatComesTooLateIsNotTheNextAnswer)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    m_client->usb.Unlock();
+    m_client->usb.SetTimeout(OS_USBPIPE_LOCKIN, 100);
+    m_scanner.Do("stall lockin 2000");
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_EQ(m_client->usb.Lock(0), OS_STS_TIMEOUT);
+    m_client->usb.SetTimeout(OS_USBPIPE_LOCKIN, kTestPatienceMs);
+    m_scanner.Do("lock notowner 1");
+    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_NOTOWNER);
+    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_SUCCESS);
+    EXPECT_TRUE(m_client->Works());
+}
+
 // One that leaves while it is being opened doesn't tell its serial number any more.
 TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
 {
