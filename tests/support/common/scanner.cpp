@@ -59,6 +59,7 @@ void OsTestScanner::Preload()
     std::vector<std::string> words;
     for (std::string word; std::getline(line, word, '\0');)
         words.push_back(word);
+    words.push_back("--gtest_filter=" + GTEST_FLAG_GET(filter));  // this process may be one test's of several
     fflush(nullptr);
     execv(std::filesystem::read_symlink("/proc/self/exe").c_str(), Pointers(words).data());
     throw std::runtime_error("can't start the test again");
