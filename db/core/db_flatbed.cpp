@@ -53,7 +53,7 @@ void DbFlatbed::AfterPass(CDbDatum* changed)
 {
     const bool on = DbIsFromFlatbed();
     if (on == m_on)
-        return;
+        return ForgetReplaced(changed);
     m_on = on;
     if (on || DbIsProfileApplied())
         MovePages(on);
@@ -70,13 +70,14 @@ void DbFlatbed::AfterPass(CDbDatum* changed)
 
 void DbFlatbed::NoteChoice(CDbDatum* datum, bool changed)
 {
-    // What stood there already counts where the flatbed has put it, not where an earlier choice has.
+    // What stood there already counts where the flatbed has put it, not where an earlier choice has. A width that the user
+    // has chosen is no longer the page's.
     if (datum->GetDataType() != DB_DATATYPE_LONG)
         return;
     const int value = datum->GetCurrentLongNoCallback();
     const auto former = FlatbedFind(m_feeder, datum);
     const auto noted = FlatbedFind(m_chosen, datum);
-    const bool isown = former != m_feeder.end() && former->state.empty();
+    const bool isown = former != m_feeder.end() && former->state.empty() && datum->GetId() != DB_ID_FRAMEWIDTH;
     const bool isnoted = noted != m_chosen.end() && noted->value == value;
     if (changed || datum->GetId() == DB_ID_SIDESDIFFERENT || datum->GetId() == DB_ID_FRAMEXOFFSET || !(isown || isnoted))
         Note(datum, value);
@@ -92,6 +93,20 @@ void DbFlatbed::Note(CDbDatum* datum, int value)
         note(m_placed);
     if (m_on && datum->GetId() != DB_ID_PAPERSOURCE && datum->GetDataType() == DB_DATATYPE_LONG && !datum->LivesInScanner())
         note(m_chosen);
+}
+
+// In the feeder, a page that is chosen takes the place of the user's own frame, and so do rules. On the flatbed the feeder's
+// frame waits for the way back.
+void DbFlatbed::ForgetReplaced(CDbDatum* changed)
+{
+    if (m_on)
+        return;
+    const bool ispage = changed && (changed->GetId() == DB_ID_SUPPORTEDSIZES || changed->GetId() == DB_ID_WINDOWSIZE) &&
+                        changed->GetCurrentLong() != DB_ID_SUPPORTEDSIZES_ENUM_NONE;
+    std::erase_if(m_placed, [=](const Choice& placed) {
+        return placed.datum->GetCurrentLongNoCallback() != placed.value ||
+               (ispage && (changed->GetBin() == DB_BIN_MACHINE || changed->GetBin() == placed.datum->GetBin()));
+    });
 }
 
 // The flatbed's images are those of the front. A feeder that scans rears only makes the same ones of these.
@@ -144,7 +159,9 @@ void DbFlatbed::GoBack(CDbDatum* changed)
     }
     if (formers.empty())
         MovePages(/*toflatbed=*/false);
+    std::erase_if(m_placed, [&](const Choice& placed) { return FlatbedFind(choices, placed.datum) != choices.end(); });
     for (const auto& [datum, value] : choices) {
+        Note(datum, value);
         if (datum->GetCurrentLong() == value && FlatbedFind(changes, datum) == changes.end())
             continue;
         if (!datum->IsModifiable() || db->ForceCurrentLong(datum, value) != DB_STS_SUCCESS)

@@ -21,7 +21,8 @@ public:
 
     // Whether a frame's offset is the user's, not left over from a page that is centred in the feeder.
     bool IsPlaced(CDbDatum* offset) const;
-    // Whether the user has given a frame this offset or width, for any image. The others may have copied it.
+    // Whether the user has given a frame this offset or width since a page had its place, for any image. The others may have
+    // copied it.
     bool HasPlaced(EDBID length, int value) const;
 
 private:
@@ -36,6 +37,7 @@ private:
     };
 
     void Note(CDbDatum* datum, int value);
+    void ForgetReplaced(CDbDatum* changed);
     void GoBack(CDbDatum* changed);
     static void MeanRears(std::vector<Choice>& choices);
     void MovePages(bool toflatbed);
@@ -43,5 +45,5 @@ private:
     bool m_on = false;             // the paper source is the flatbed
     std::vector<Former> m_feeder;  // all settings with the former source; none when the flatbed came with a profile
     std::vector<Choice> m_chosen;  // on the flatbed, in the user's order
-    std::vector<Choice> m_placed;  // offsets and widths that the user has set
+    std::vector<Choice> m_placed;  // offsets and widths that the user has set, and no rule since
 };

@@ -257,6 +257,24 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     Choose({"profile=Default", "imagewidth=5004", "imagecroppingmode=fixed", "imagewidth=10200"});
     EXPECT_EQ(Current("imageoffsetx"), "0") << "not in the middle of a former width";
 
+    // Until a page takes that place, or the profile is chosen again.
+    const struct {
+        std::vector<std::string> choices;
+        const char* offset;
+    } later[] = {
+        {{"imageoffsetx=0", "imagewidth=6984", "imagepreset=a5", "imageheight=5004", "imagecroppingmode=fixed"}, "3708"},
+        {{"imageoffsetx=0", "imagecroppingmode=fixed", "imageheight=5004", "imagecroppingmode=relative",
+          "imagecroppingmode=fixed"},
+         "2100"},
+        {{"imageoffsetx=0", "profile=Default", "imageheight=5004", "imagecroppingmode=fixed"}, "2100"},
+        {{"papersource=flatbed", "imagewidth=10200", "imageheight=5004", "papersource=adf", "imagecroppingmode=fixed"}, "0"},
+    };
+    for (const auto& [choices, offset] : later) {
+        Choose({"profile=Default"});
+        Choose(choices);
+        EXPECT_EQ(Current("imageoffsetx"), offset) << choices[0] << " " << choices[1];
+    }
+
     // Of two settings that rule out each other, the same one is in use.
     Choose({"profile=Default", "imagemerge=frontonright", "splitdocumentcount=intothreeimages", "papersource=flatbed",
             "papersource=adf"});
