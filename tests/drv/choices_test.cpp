@@ -14,10 +14,14 @@ namespace {
 
 class Choices : public testing::Test, protected OsTestFrontEnd {
 protected:
-    // "id=value" or "id@image=value", one after the other.
+    // "id=value" or "id@image=value", one after the other; "profile+name" saves them.
     static void Choose(const std::vector<std::string>& changes)
     {
         for (const std::string& change : changes) {
+            if (change.starts_with("profile+")) {
+                EXPECT_EQ(Status("create", "<id>profile</id><text>" + change.substr(8) + "</text>"), "success");
+                continue;
+            }
             const size_t equals = change.find('='), at = change.find('@');
             const std::string id = change.substr(0, std::min(equals, at));
             const std::string tag =
@@ -257,7 +261,7 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     Choose({"profile=Default", "imagewidth=5004", "imagecroppingmode=fixed", "imagewidth=10200"});
     EXPECT_EQ(Current("imageoffsetx"), "0") << "not in the middle of a former width";
 
-    // Until a page takes that place, or the profile is chosen again.
+    // Until a page takes that place, or the profile is chosen again. Of a profile's frame only a page's width moves.
     const struct {
         std::vector<std::string> choices;
         const char* offset;
@@ -267,6 +271,12 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
           "imagecroppingmode=fixed"},
          "2100"},
         {{"imageoffsetx=0", "profile=Default", "imageheight=5004", "imagecroppingmode=fixed"}, "2100"},
+        {{"imagecroppingmode=fixed", "imagewidth=4800", "imageoffsetx=4800", "imageheight=5004", "profile+Middle",
+          "profile=Default", "profile=Middle", "imagecroppingmode=relative"},
+         "4800"},
+        {{"imagecroppingmode=relative", "imagepreset=a5", "profile+A5", "profile=Default", "profile=A5", "imageheight=5004",
+          "imagecroppingmode=fixed"},
+         "3708"},
         {{"papersource=flatbed", "imagewidth=10200", "imageheight=5004", "papersource=adf", "imagecroppingmode=fixed"}, "0"},
     };
     for (const auto& [choices, offset] : later) {

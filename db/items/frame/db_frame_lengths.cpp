@@ -39,32 +39,46 @@ int LengthOfLongPaper(EDBID id, CDbDatum* like)
 }
 
 // Where a page as wide as the frame begins.
-int OffsetOfWidth(int width, EDBID_CROPPINGMODE mode)
+int OffsetOfWidth(int width, int mode)
 {
     constexpr int kStep = 12;
-    return DbItems()->IsCroppingBoxAlignmentCenter(mode) ? (DbValue(DB_ID_PHYSICALWIDTH) - width) / 2 / kStep * kStep : 0;
+    const bool centred = DbItems()->IsCroppingBoxAlignmentCenter(static_cast<EDBID_CROPPINGMODE>(mode));
+    return centred ? (DbValue(DB_ID_PHYSICALWIDTH) - width) / 2 / kStep * kStep : 0;
 }
 
-// What is left of a page that has lost its name begins where the new cropping mode has one, if it began where a page does.
-// The user's own frame stays where it is: one that is tilted, whose width or offset he has chosen, or which a profile has
-// where no page begins.
-int OffsetOfFreeFrame(CDbDatum* like, CDbDatum* cropping)
+// The frame's offset and width are still the profile's, which doesn't say whose they are. They are a page's when the frame
+// is one, or when it begins where a usual page does and is as wide.
+bool IsOfProfile(const DbFrame& frame, int window, EDBBIN bin)
+{
+    const auto value = [=](EDBID id) { return CDbDatum::DbDatumFind(window, id, bin)->GetProfileLong(); };
+    const int mode = value(DB_ID_CROPPINGMODE);
+    if (frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH) ||
+        !DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(mode)))
+        return false;
+    const auto isaswideas = [&](int size) {
+        return frame.width == LengthOfPage(DB_ID_FRAMEWIDTH, size, DB_ID_CROPPINGMODE_ENUM_DOCUMENT);
+    };
+    const bool ispages = DbItems()->ConvertWindowSizeFromFrame(frame.x, value(DB_ID_FRAMEYOFFSET), frame.width,
+                                                               value(DB_ID_FRAMEHEIGHT)) != DB_ID_SUPPORTEDSIZES_ENUM_NONE ||
+                         isaswideas(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER) || isaswideas(DB_ID_SUPPORTEDSIZES_ENUM_A4);
+    return !ispages || frame.x != OffsetOfWidth(frame.width, mode);
+}
+
+// What is left of a page that has lost its name begins where the new cropping mode has a page. The user's own frame stays
+// where it is: one that is tilted, or whose offset or width he or his profile has chosen.
+int OffsetOfFreeFrame(const CDbDatum* like, CDbDatum* cropping)
 {
     const DbFrame frame = DbGetFrame(like->GetWindow(), like->GetBin());
-    const auto begins = [&](int mode) {
-        return frame.x == OffsetOfWidth(frame.width, static_cast<EDBID_CROPPINGMODE>(mode));
-    };
     const DbFlatbed* const flatbed = DbItems()->GetFlatbed();
-    const CDbDatum* const offset = DbFindSupported(like->GetWindow(), DB_ID_FRAMEXOFFSET, like->GetBin());
-    const bool isown = frame.angle != 0 || flatbed->HasPlaced(DB_ID_FRAMEXOFFSET, frame.x) ||
-                       flatbed->HasPlaced(DB_ID_FRAMEWIDTH, frame.width) ||
-                       (offset && offset->GetProfileLong() == frame.x && !begins(cropping->GetProfileLong()));
-    const auto former = static_cast<EDBID_CROPPINGMODE>(cropping->GetPreviousLong());
+    if (frame.angle != 0 || flatbed->HasPlaced(DB_ID_FRAMEXOFFSET, frame.x) ||
+        flatbed->HasPlaced(DB_ID_FRAMEWIDTH, frame.width) || IsOfProfile(frame, like->GetWindow(), like->GetBin()))
+        return frame.x;
     // Modes without a frame leave it where a fixed one was.
-    const bool ispages =
-        begins(former) || (!DbItems()->IsCroppingBoxAllow(former) && begins(DB_ID_CROPPINGMODE_ENUM_TRANSPORT));
-    return ispages && !isown ? OffsetOfWidth(frame.width, static_cast<EDBID_CROPPINGMODE>(cropping->GetCurrentLong()))
-                             : frame.x;
+    const int former = cropping->GetPreviousLong();
+    const bool ispages = frame.x == OffsetOfWidth(frame.width, former) ||
+                         (!DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(former)) &&
+                          frame.x == OffsetOfWidth(frame.width, DB_ID_CROPPINGMODE_ENUM_TRANSPORT));
+    return ispages ? OffsetOfWidth(frame.width, cropping->GetCurrentLong()) : frame.x;
 }
 
 EDBSTS AccessOfFrame(CDbRange* item, EDBID_CROPPINGMODE mode)
