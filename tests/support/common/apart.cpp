@@ -70,7 +70,8 @@ class TestsApart : public testing::EmptyTestEventListener {
         const pid_t process = fork();
         if (process == 0) {
             prctl(PR_SET_PDEATHSIG, SIGKILL);
-            unsetenv("GTEST_TOTAL_SHARDS");  // this one was chosen already
+            for (const char* const share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"})
+                unsetenv(share);  // this one was chosen already
             setenv(kApart, "1", /*overwrite=*/1);
             GTEST_FLAG_SET(filter, name);
             exit(RUN_ALL_TESTS());
