@@ -13,7 +13,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -244,8 +243,8 @@ public:
     // References that a loss took from an owner who listens for interrupts. The next lock gives back what he hasn't unlocked
     // meanwhile. Changed as the others are.
     std::atomic<int> m_lLocksOwed = 0;
-    std::atomic<int> m_lTaskId = 0;   // of the last lock or unlock task
-    std::set<uint64_t> m_unanswered;  // such tasks whose replies may still come. Under m_vpvLockDevice
+    std::atomic<int> m_lTaskId = 0;  // of the last lock or unlock task
+    uint64_t m_firstUnanswered = 1;  // the first such task whose reply may still come. Under m_vpvLockDevice
 
     // The owner sets these at any time.
     std::atomic<bool> m_blSkipPhysicalScannerLock = false;

@@ -31,6 +31,7 @@ constexpr std::chrono::seconds kExchangeWakingTime{60};  // whatever it says
 // For an unlock over USB, which nothing can call off, and for a reconnection.
 constexpr int kExchangeShortWriteMs = 3000;  // of three tries
 constexpr int kExchangeShortReadMs = 10000;
+constexpr int kExchangeSlowReadMs = 30000;  // once an earlier reply has come: the scanner is slow, but well
 
 // The elements of a reply that name a port.
 constexpr OsUsbLookup kExchangePorts[] = {
@@ -211,22 +212,27 @@ EOSSTS OsUsbLockExchange::Transfer(EOSUSBIOCTL operation, std::string& text, boo
     return status;
 }
 
-// Over USB the reply to an earlier task may still come, and isn't the answer to this one.
+// Over USB the reply to an earlier task may still come, and isn't the answer to this one. A reply without a number is.
 EOSSTS OsUsbLockExchange::ReadReply(std::string& reply, size_t size, bool noreconnect, unsigned timeout)
 {
-    std::set<uint64_t>& unanswered = m_transport.m_unanswered;
+    const uint64_t task = m_transport.m_lTaskId;
+    uint64_t& unanswered = m_transport.m_firstUnanswered;
     for (;;) {
         reply.assign(size, '\0');
         const EOSSTS status = Transfer(OS_USBIOCTL_LOCKIN, reply, noreconnect, timeout);
-        if (m_network)
+        if (m_network || status != OS_STS_SUCCESS)
             return status;
-        if (status != OS_STS_SUCCESS) {
-            unanswered.insert(m_transport.m_lTaskId);
+        uint64_t answered = 0;
+        if (reply.starts_with("<task "))
+            COsXml::GetTaskPropertyReply(reply.c_str(), &answered);
+        if (answered < unanswered || answered >= task) {
+            // One that was meant for another program leaves this task's own to come.
+            unanswered = answered == 0 || answered == task ? task + 1 : task;
             return status;
         }
-        uint64_t answered = 0;
-        if (unanswered.empty() || !COsXml::GetTaskPropertyReply(reply.c_str(), &answered) || !unanswered.erase(answered))
-            return status;
+        unanswered = answered + 1;
+        if (timeout)
+            timeout = std::max<unsigned>(timeout, kExchangeSlowReadMs);
     }
 }
 

@@ -12,6 +12,11 @@ struct EventHeader {
 };
 static_assert(sizeof(EventHeader) == 8);
 
+bool IsReady(const Message& message)
+{
+    return message.ready <= std::chrono::steady_clock::now();
+}
+
 }  // namespace
 
 void Cable::Plug()
@@ -33,6 +38,8 @@ void Cable::Unplug()
 
 void Cable::Send(Pipe pipe, Message message, uint64_t)
 {
+    if (pipe == Pipe::LockIn)
+        message.ready = std::chrono::steady_clock::now() + m_firmware.thinks.load();
     const std::lock_guard lock(m_lock);
     m_unread[pipe].push_back(std::move(message));
 }
@@ -43,13 +50,20 @@ void Cable::Drop(Pipe pipe)
     m_unread.erase(pipe);
 }
 
+// A new lock task ends a reply that nobody has read. One that couldn't be sent yet comes all the same.
+void Cable::DropUnreadReplies()
+{
+    const std::lock_guard lock(m_lock);
+    if (!m_firmware.IsStalled(Pipe::LockIn))
+        std::erase_if(m_unread[Pipe::LockIn], IsReady);
+}
+
 bool Cable::Receive(uint64_t client, Pipe pipe, std::string_view bytes)
 {
     if (m_firmware.IsStalled(pipe))
         return false;
-    // A new task ends a reply that nobody has read. One that the pipe couldn't send yet comes all the same.
-    if (pipe == Pipe::LockOut && !m_firmware.IsStalled(Pipe::LockIn))
-        Drop(Pipe::LockIn);
+    if (pipe == Pipe::LockOut)
+        DropUnreadReplies();
     if (pipe == Pipe::EventOut)
         ReceiveRequest(bytes);
     else
@@ -61,7 +75,7 @@ std::optional<std::string> Cable::Take(Pipe pipe, size_t most)
 {
     const std::lock_guard lock(m_lock);
     std::deque<Message>& unread = m_unread[pipe];
-    if (unread.empty() || m_firmware.IsStalled(pipe))
+    if (unread.empty() || !IsReady(unread.front()) || m_firmware.IsStalled(pipe))
         return std::nullopt;
     std::string taken(unread.front().bytes.substr(0, most));
     unread.front().bytes.remove_prefix(taken.size());

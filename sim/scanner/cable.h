@@ -27,6 +27,7 @@ private:
     bool Fails() override { return m_firmware.cablefails.exchange(false); }
     unsigned Sleeps() override { return m_firmware.sleeps; }
     void Gone(uint64_t client) override;
+    void DropUnreadReplies();
     void ReceiveRequest(std::string_view bytes);
     void DropRequest();
 

@@ -28,8 +28,9 @@ public:
     void Stall(Pipe pipe, std::chrono::milliseconds time) { m_stalls[static_cast<size_t>(pipe)] = Clock::now() + time; }
     bool IsStalled(Pipe pipe) const { return Clock::now() < m_stalls[static_cast<size_t>(pipe)].load(); }
 
-    std::atomic<bool> cablefails = false;  // at the next transfer on USB
-    std::atomic<unsigned> sleeps = 0;      // of the computer
+    std::atomic<bool> cablefails = false;             // at the next transfer on USB
+    std::atomic<unsigned> sleeps = 0;                 // of the computer
+    std::atomic<std::chrono::milliseconds> thinks{};  // about each lock task on USB
     WebApi web;
     Tasks tasks;
     ScannerLock lock{tasks};

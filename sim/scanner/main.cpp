@@ -14,6 +14,7 @@
 //     raw bulkin 0400       the same without a frame
 //     stream imagefront 99  so many bytes, each its offset modulo 251
 //     stall bulkout 300     the pipe neither reads nor answers for 300 ms
+//     think 14000           each lock task on USB is answered only after so many ms
 //     fail                  the next transfer on USB ends with an error, and the device stays
 //     sleep                 the computer sleeps: all transfers that wait on USB end, and the device stays
 //     press 2               a button of the panel
@@ -147,6 +148,7 @@ constexpr struct {
     {"raw", SendLine<false>},
     {"stream", StreamLine},
     {"stall", StallLine},
+    {"think", [](Machine& machine, Words& words) { machine.firmware.thinks = std::chrono::milliseconds(words.Number()); }},
     {"fail", [](Machine& machine, Words&) { machine.firmware.cablefails = true; }},
     {"sleep", [](Machine& machine, Words&) { ++machine.firmware.sleeps; }},
     {"press", [](Machine& machine, Words& words) { machine.firmware.web.Press(words.Word()); }},

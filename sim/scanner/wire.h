@@ -1,6 +1,7 @@
 #pragma once
 // What the scanner's two wires have in common.
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -17,8 +18,9 @@ struct Message {
 
     std::shared_ptr<const void> owner;  // of the bytes
     std::string_view bytes;
-    bool framed = true;  // on the network
-    int32_t lockid = 0;  // for the frame
+    bool framed = true;                             // on the network
+    int32_t lockid = 0;                             // for the frame
+    std::chrono::steady_clock::time_point ready{};  // on USB, not sent before
 };
 
 // Any thread may call. No call waits for the client, and none calls the machine.

@@ -281,6 +281,37 @@ TEST_P(Bus, AReplyThatComesTooLateIsNotTheNextAnswer)
     EXPECT_TRUE(m_client->Works());
 }
 
+// Each of its answers comes when the question has been given up.
+TEST_P(Bus, ASlowScannerComesBackAllTheSame)
+{
+    ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
+    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
+    m_scanner.Do("think 14000");
+    m_scanner.Do("fail");
+    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
+    m_scanner.Do("think 0");
+    EXPECT_TRUE(m_client->Works());
+}
+
+// As after a program that was killed while it waited.
+TEST_P(Bus, AnAnswerToAnotherProgramMisleadsOnlyOnce)
+{
+    TransportClient other;
+    for (TransportClient* const client : {m_client.get(), &other}) {
+        ASSERT_EQ(client->Open(), OS_STS_SUCCESS);
+        client->usb.Unlock();
+    }
+    m_client->usb.SetTimeout(OS_USBPIPE_LOCKIN, 100);
+    m_scanner.Do("think 1000");
+    EXPECT_EQ(m_client->usb.Lock(0), OS_STS_TIMEOUT);
+    EXPECT_EQ(other.usb.Lock(0), OS_STS_SUCCESS);
+    other.usb.Unlock();
+    m_scanner.Do("think 0");
+    m_scanner.Do("lock notowner 1");
+    EXPECT_EQ(other.usb.Lock(0), OS_STS_NOTOWNER);
+}
+
 // One that leaves while it is being opened doesn't tell its serial number any more.
 TEST_P(Bus, AScannerThatLeavesWhileItIsOpenedIsNotTakenForAnother)
 {
