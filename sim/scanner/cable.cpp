@@ -105,6 +105,10 @@ void Cable::ReceiveRequest(std::string_view bytes)
         const std::optional<HttpReply> reply = request ? m_firmware.web.Answer(*request, stop) : HttpReply{400};
         if (!reply)
             return;
+        if (reply->status == 0) {
+            m_firmware.cablefails = true;
+            return;
+        }
         const std::string text = reply->Text();
         const EventHeader before = {static_cast<uint32_t>(sizeof before + text.size()), tag};
         Send(Pipe::EventIn, Message::Of(std::string(reinterpret_cast<const char*>(&before), sizeof before) + text));

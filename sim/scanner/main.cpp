@@ -21,7 +21,8 @@
 //     event {"Event":"x"}   an event with this body
 //     set UserMode SINGLE   a key of the web API's settings; USB tells SerialNum from the next plug on
 //     owner PCID            another computer owns the scanner, which matters in that mode
-//     http POST 429 2       the next two event requests of that method get the status; "silent" for no reply
+//     http POST 429 2       the next two event requests of that method get the status; "silent" for no reply,
+//                           0 for a transfer on USB that fails in its place
 //     http GET 200 1 {"a    and with this body, "-" for an empty one; SETTINGS are the requests for the two documents
 //     registration          prints the body of the current registration, or an empty line
 

@@ -184,15 +184,30 @@ TEST_F(UsbPanel, WorksSoonAfterEachSleepOfTheComputer)
     constexpr int kSoonMs = 10000;
     Set("ForceHttpEventTimeoutPostCoolDown", "30000");  // as in life
     ASSERT_NO_FATAL_FAILURE(Begin());
+    ASSERT_TRUE(WaitForLog("&LP>"));
     for (int round = 0; round < 3; ++round) {
-        ASSERT_TRUE(WaitForLog("&LP>"));
         EmptyLogs();
         Tell("sleep");
         ASSERT_TRUE(WaitForLog("UsbOpen: enter"));
         Tell("fail");  // before the channel has registered
         ASSERT_TRUE(WaitForLog("&LP>", kSoonMs)) << round;
+        ASSERT_TRUE(PressStartsOnce()) << round;
+        ASSERT_TRUE(WaitForLog("EventSeqNum=1&"));  // the program has ended
     }
-    EXPECT_TRUE(PressStartsOnce());
+}
+
+TEST_F(UsbPanel, OpensAScannerEverMoreRarelyThatFailsAgainAtOnce)
+{
+    ASSERT_NO_FATAL_FAILURE(Begin());
+    Tell("http GET 0 9999");
+    Tell("fail");
+    ASSERT_TRUE(WaitForLog("opened again in 4000 ms"));
+    Tell("http GET 0 0");
+    ASSERT_TRUE(PollsAfter([] {}));
+    ASSERT_TRUE(PressStartsOnce());
+    ASSERT_TRUE(WaitForLog("EventSeqNum=1&"));  // the program has ended
+    Tell("fail");
+    EXPECT_TRUE(WaitForLog("opened again in 1000 ms"));
 }
 
 TEST_F(UsbPanel, LeavesTheScannerAloneOnceNoButtonIsBound)

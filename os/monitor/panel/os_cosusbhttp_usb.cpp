@@ -2,6 +2,7 @@
 // The connection to a scanner on USB: its open and close, and the event loop.
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -61,7 +62,6 @@ EOSSTS UsbChannelOpen(COsUsb& transport, const std::string& config)
 
 EOSSTS COsUsbHttp::UsbOpen()
 {
-    m_pod->lost = false;
     std::string pipes = std::exchange(m_pod->givenconfig, "");
     if (pipes.empty())
         pipes = OsMonitorDeviceConfig(nullptr);
@@ -155,9 +155,9 @@ EOSSTS COsUsbHttp::MonitorUsb()
             const EOSSTS result = ServeUsb();
             UsbClose();
             m_pod->programannounced = false;
-            if (!m_pod->lost || m_pod->stop)
+            if (!std::exchange(m_pod->lost, false) || m_pod->stop)
                 return result;
-            OsLogError("event>>> the scanner has failed, so it is opened again...");
+            OsLogError("event>>> the scanner has failed, so it is opened again in %d ms...", m_pod->usbpause);
         }
         const bool goeson = WaitForLock(opened == OS_STS_BUSY ? kUsbChannelLookMs : m_pod->usbpause);
         UsbClose();
@@ -232,8 +232,12 @@ EOSSTS COsUsbHttp::ReadUsb()
     while (WaitForScanner()) {
         if (!KeepRegistered())
             continue;
-        m_pod->usbpause = kUsbChannelLookMs;
-        if (!PollUsb(result))
+        const auto begin = std::chrono::steady_clock::now();
+        const bool goeson = PollUsb(result);
+        // One that takes each registration and then fails at once is opened ever more rarely, too.
+        if (!m_pod->lost || std::chrono::steady_clock::now() - begin > std::chrono::milliseconds(kUsbChannelLookMs))
+            m_pod->usbpause = kUsbChannelLookMs;
+        if (!goeson)
             break;
     }
     if (!m_pod->lost && m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
