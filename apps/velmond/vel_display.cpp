@@ -116,8 +116,9 @@ bool VelHasDisplay(pid_t process)
         return false;
     if (!wayland.empty() && !wayland.starts_with('/'))
         wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + wayland;
-    // Whoever connects to the display of a Wayland desktop starts its X server.
-    return (wayland.empty() ? DisplayLives(display, since) : DisplayAnswersAt(wayland, since)) &&
+    // Programs take either: an X desktop may have inherited the name of an earlier Wayland desktop. X is asked last: whoever
+    // connects to the display of a Wayland desktop starts its X server.
+    return ((!wayland.empty() && DisplayAnswersAt(wayland, since)) || (!display.empty() && DisplayLives(display, since))) &&
            (authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT);
 }
 

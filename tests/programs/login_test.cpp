@@ -106,7 +106,8 @@ TEST_F(Accounts, OpenNoWindowOnAStrangersDesktop)
     StartScanner({"--usb"});
     OsDescriptor desktop = Display(5);
     std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
-    const Running service = Start(kUser, {"DISPLAY=:5", kService, "-d"});
+    // An earlier desktop of his has left a name behind.
+    const Running service = Start(kUser, {"DISPLAY=:5", "WAYLAND_DISPLAY=/tmp/gone", kService, "-d"});
     ASSERT_TRUE(WaitForRegistration());
     EXPECT_TRUE(PressStartsOnce()) << "the display server is root's, and older";
 
