@@ -291,6 +291,7 @@ TEST_P(Bus, ASlowScannerComesBackAllTheSame)
     EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     m_scanner.Do("think 0");
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);  // the unlock that ends the return drops unread replies
     EXPECT_TRUE(m_client->Works());
 }
 

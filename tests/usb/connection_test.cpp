@@ -481,6 +481,7 @@ TEST_F(ConnectionOfTwoWires, ItMovesToUsbAsSoonAsAnotherComputerLetsGo)
     m_scanner->Do("plug usb");
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_STREQ(m_client->usb.GetWire(nullptr), "USBSCAN/2.0");
+    EXPECT_EQ(m_client->usb.IsLocked(), 0);  // the unlock that ends the move drops unread replies
     EXPECT_TRUE(m_client->Works());
 }
 
