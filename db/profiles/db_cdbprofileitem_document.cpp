@@ -78,6 +78,18 @@ private:
     COsXmlTask& m_task;
 };
 
+// More than one rules out that the sides are merged, also on the flatbed.
+bool HasOneFrontImage()
+{
+    int images = 0;
+    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
+        constexpr int kNone = DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
+        images += DbSupportedValue(0, DB_ID_CAMERAENABLE, bin) == kDbTrue;
+        images += DbSupportedValue(0, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone;
+    }
+    return images == 1;
+}
+
 // A profile's linked rears get the front's values and cameras. Those that have their own keep them when the file says that
 // the sides are different. What makes one image of both sides rules that out: merging, and a folded sleeve. On the flatbed
 // both are disabled, and wait for the feeder.
@@ -89,7 +101,7 @@ bool DocumentValues::AreSidesToldApart()
         CDbDatum* const datum = DbFindSupported(0, id, DB_BIN_MACHINE);
         return datum && (isonflatbed || datum->GetAccess() == DB_ACCESS_READWRITE) ? datum->GetCurrentLong() : 0;
     };
-    const bool isoneimage = choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE ||
+    const bool isoneimage = (choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE && HasOneFrontImage()) ||
                             choice(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED;
     return !isoneimage && m_database->HasOwnValues();
 }

@@ -249,19 +249,28 @@ TEST_F(Changes, OfAProfileStayWithinTheOffer)
     EXPECT_EQ(ProfileState(), "current");
 }
 
-// Rears with settings of their own don't end that.
+// Rears with settings of their own don't end that. They keep these where the sides can't be merged, whatever was chosen.
 TEST_F(Changes, OfAProfileMergeTheSidesAlsoWhenItWasSavedOnTheFlatbed)
 {
     Open("inquiry everything\n");
-    EXPECT_EQ(Set("imagemerge", "frontonright"), "success");
-    EXPECT_EQ(Status("set", "<id>imageresolutionx</id><windowtag>rearcolor_00</windowtag><value>300_dpi</value>"),
-              "success");
-    EXPECT_EQ(Set("papersource", "flatbed"), "success");
-    EXPECT_EQ(Status("create", "<id>profile</id><text>Merged</text>"), "success");
-    EXPECT_EQ(Set("profile", "Default"), "success");
-    EXPECT_EQ(Set("profile", "Merged"), "success");
-    EXPECT_EQ(Set("papersource", "adf"), "success");
-    EXPECT_EQ(Current("imagemerge") + " " + Current("sidesdifferent"), "frontonright false");
+    const auto set = [&](const char* id, const char* image, const char* value) {
+        const std::string tag = std::string("<windowtag>") + image + "_00</windowtag>";
+        EXPECT_EQ(Status("set", std::string("<id>") + id + "</id>" + tag + "<value>" + value + "</value>"), "success");
+    };
+    for (const bool bothkinds : {false, true}) {
+        EXPECT_EQ(Set("profile", "Default"), "success");
+        EXPECT_EQ(Set("imagemerge", "frontonright"), "success");
+        set("windowenabled", "frontbitonal", bothkinds ? "true" : "false");
+        set("imageresolutionx", "rearcolor", "300_dpi");
+        EXPECT_EQ(Set("papersource", "flatbed"), "success");
+        const std::string name = bothkinds ? "Both kinds" : "Merged";
+        EXPECT_EQ(Status("create", "<id>profile</id><text>" + name + "</text>"), "success");
+        EXPECT_EQ(Set("profile", "Default"), "success");
+        EXPECT_EQ(Set("profile", name), "success");
+        EXPECT_EQ(Set("papersource", "adf"), "success");
+        EXPECT_EQ(Current("imagemerge") + " " + Current("sidesdifferent"),
+                  bothkinds ? "frontonright true" : "frontonright false");
+    }
 }
 
 // The feeder centres a page, the flatbed has it in its corner. The sides are those of the profile, as far as there are any.
