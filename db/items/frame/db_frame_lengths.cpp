@@ -46,15 +46,26 @@ int OffsetOfWidth(int width, int mode)
     return centred ? (DbValue(DB_ID_PHYSICALWIDTH) - width) / 2 / kStep * kStep : 0;
 }
 
+bool HasPagesWidth(int width)
+{
+    CDbEnum* const sizes = static_cast<CDbEnum*>(DbItems()->FindDirect(DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES));
+    for (int i = 0; sizes && i < sizes->GetDefaultItemCount(); ++i)
+        if (width == LengthOfPage(DB_ID_FRAMEWIDTH, sizes->GetDefaultItem(i), DB_ID_CROPPINGMODE_ENUM_DOCUMENT))
+            return true;
+    return false;
+}
+
 // The frame's offset and width are still the profile's, which doesn't say whose they are. They are a page's when the frame
-// is one, or when it begins where a usual page does and is as wide.
+// is one, or when it begins where a usual page does and is as wide. Where the profile crops without a frame, nobody has
+// placed one, and the width of any page is that page's.
 bool IsOfProfile(const DbFrame& frame, int window, EDBBIN bin)
 {
     const auto value = [=](EDBID id) { return CDbDatum::DbDatumFind(window, id, bin)->GetProfileLong(); };
     const int mode = value(DB_ID_CROPPINGMODE);
-    if (frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH) ||
-        !DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(mode)))
+    if (frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH))
         return false;
+    if (!DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(mode)))
+        return !HasPagesWidth(frame.width);
     const auto isaswideas = [&](int size) {
         return frame.width == LengthOfPage(DB_ID_FRAMEWIDTH, size, DB_ID_CROPPINGMODE_ENUM_DOCUMENT);
     };
