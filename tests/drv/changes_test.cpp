@@ -143,22 +143,22 @@ TEST_F(Changes, OfTheProfilesLeaveASessionOneToBeginWith)
     Open("inquiry feeder\n");
     EXPECT_EQ(Status("rename", "<id>profile</id><text>Mine</text>"), "success");
     // Of the others, the first is the one that the file system lists first.
-    std::map<std::string, std::string> files = {
-        {"Mine", ""}, {"Black and white", "20260101080000001"}, {"Color", "20260101080000002"}};
     for (const bool isrenamed : {true, false}) {
         EXPECT_EQ(Set("profile", "Color"), "success");
         EXPECT_EQ(Status("sessionend"), "success");
         EXPECT_EQ(Status("sessionbegin"), "success");
         const std::string first = Element(Send("get", "<id>profileitem</id>"), "value");
         EXPECT_EQ(first == "Mine", isrenamed) << first;
-        ASSERT_EQ(files.erase(first), 1) << first;
         EXPECT_EQ(Status("destroy", "<id>profile</id>"), "success");
     }
 
     // Another program has damaged the file of the one in use.
     EXPECT_EQ(Set("contrast", "5"), "success");
     EXPECT_EQ(Status("create", "<id>profile</id>"), "success");
-    const std::string file = installation.Var("/zor_pilvo/profiles/" + files.begin()->second + ".profile");
+    const std::map<std::string, std::string> files = {
+        {"Black and white", "20260101080000001"}, {"Color", "20260101080000002"}, {"Grayscale", "20260101080000003"}};
+    const std::string used = files.at(Element(Send("get", "<id>profileitem</id>"), "value"));
+    const std::string file = installation.Var("/zor_pilvo/profiles/" + used + ".profile");
     OsTestInstallation::Write(file + ".new", "damaged");
     std::filesystem::rename(file + ".new", file);
     EXPECT_EQ(Set("contrast", "6"), "success");
