@@ -48,7 +48,7 @@ bool DesktopIsAdmitted(std::string& other)
 void CDesktopMode::CatchSignals()
 {
     s_desktopSignalled = eventfd(0, EFD_CLOEXEC);
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = DesktopOnSignal;
     action.sa_flags = SA_RESTART;
     for (const int signal : {SIGHUP, SIGINT, SIGTERM})

@@ -78,7 +78,7 @@ private:
 void Copy(const std::string& from, const std::string& to)
 {
     const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
-    struct stat info {};
+    struct stat info{};
     fstat(source, &info);
     const size_t size = static_cast<size_t>(info.st_size);
     void* const data = mmap(nullptr, size, PROT_READ, MAP_SHARED, source, 0);

@@ -83,10 +83,8 @@ TEST_F(ProgramRows, ConnectByAddressAndEndDuringALongPoll)
     BindButtons({{1, "/bin/true"}});
     StartScanner({"--net", kAddress});
     const Running service = StartService();
-    Row("tarnix -n to a static address", MsOf([] {
-            EXPECT_EQ(Run(kUser, {kConnect, "-n", kAddress}), 0);
-        }),
-        "ms", "below 14000");
+    Row("tarnix -n to a static address", MsOf([] { EXPECT_EQ(Run(kUser, {kConnect, "-n", kAddress}), 0); }), "ms",
+        "below 14000");
     ASSERT_TRUE(WaitForRegistration());
     Row("SIGTERM to its end, during a long poll", MsOf([&] { service->Stop(SIGTERM); }), "ms", "below 2000");
 }

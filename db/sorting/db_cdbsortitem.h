@@ -12,11 +12,11 @@
 // A row of an item's table: a text or a number.
 template <class Item>
 struct DbSortField {
-    constexpr DbSortField(CDbSortString Item::*member, const char* dump, DbSortSetting fixed)
+    constexpr DbSortField(CDbSortString Item::* member, const char* dump, DbSortSetting fixed)
         : text(member), label(dump), setting(fixed)
     {
     }
-    constexpr DbSortField(CDbSortRange Item::*member, const char* dump, const char* id,
+    constexpr DbSortField(CDbSortRange Item::* member, const char* dump, const char* id,
                           DbSortSetting::Source source = DbSortSetting::Sorter)
         : range(member), label(dump), setting{.id = id, .source = source}
     {
@@ -33,8 +33,8 @@ struct DbSortField {
         return text ? item.*text != "" : setting.source == DbSortSetting::Typed || (item.*range).GetMax() > 0;
     }
 
-    CDbSortString Item::*text = nullptr;
-    CDbSortRange Item::*range = nullptr;
+    CDbSortString Item::* text = nullptr;
+    CDbSortRange Item::* range = nullptr;
     const char* label;  // of its line in a dump
     DbSortSetting setting;
 };

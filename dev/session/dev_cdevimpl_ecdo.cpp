@@ -258,7 +258,7 @@ EDEVSTS CDevImpl::GetEcdo()
 // Settings of the current image that learning keeps although it starts from the defaults.
 struct EcdoKeptSetting {
     EDBID id;
-    int32_t DbEcdoCustomSettings::*kept;
+    int32_t DbEcdoCustomSettings::* kept;
 };
 static constexpr EcdoKeptSetting kEcdoKept[] = {
     {DB_ID_IMAGEFORMAT, &DbEcdoCustomSettings::imageformat}, {DB_ID_DOCUMENTTYPE, &DbEcdoCustomSettings::documenttype},

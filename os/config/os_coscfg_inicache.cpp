@@ -207,7 +207,7 @@ bool OsIniCache::Write(OsIniFile& profile)
             break;
         written += count;
     }
-    struct stat info {};
+    struct stat info{};
     const bool done = written == text.size() && ftruncate(file, text.size()) == 0 && fstat(file, &info) == 0;
     if (close(file) != 0 || !done)
         return false;

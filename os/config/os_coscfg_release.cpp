@@ -147,8 +147,7 @@ void OsCfgFindRelease(OsCfgRelease& info)
         char text[sizeof(OsCfgRelease::szText)];
         if (OsCfgReadText(file.path, text, sizeof text) <= 0)
             continue;
-        std::replace_if(
-            text, text + strlen(text), [](char c) { return c == '\r' || c == '\n'; }, '\t');
+        std::replace_if(text, text + strlen(text), [](char c) { return c == '\r' || c == '\n'; }, '\t');
         strcpy(info.szText, text);
         if (OsCfgParseRelease(text, file.nameKey, file.versionKey, info.szName, sizeof info.szName, info.iDistribution))
             return;

@@ -38,10 +38,7 @@ constexpr struct {
     EOSCFGINFO eoscfginfo;
     ReportKind kind;
 } s_reportinfo[] = {
-#define REPORT_INFO(name, kind)                      \
-    {                                                \
-        "OS_CFGINFO_" #name, OS_CFGINFO_##name, kind \
-    }
+#define REPORT_INFO(name, kind) {"OS_CFGINFO_" #name, OS_CFGINFO_##name, kind}
     REPORT_INFO(OS_BUILDSTRING, kText),
     REPORT_INFO(OS_NAMESTRING, kText),
     REPORT_INFO(OS_NAMERAWSTRING, kText),
@@ -218,10 +215,7 @@ void ReportCallerSettings(int file, const COsCfgImpl& cfg)
 
 void ReportFolders(int file, const OsCfgValues& values)
 {
-#define REPORT_MEMBER(member)  \
-    {                          \
-#member, values.member \
-    }
+#define REPORT_MEMBER(member) {#member, values.member}
     const struct {
         const char* szName;  // null ends a group
         const char* szValue;

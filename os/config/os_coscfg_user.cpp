@@ -55,7 +55,7 @@ std::string UserAtHomeIn(const std::string& folder)
 // Looks for the person behind a root process that no login tells of, in texts that mention him or his home.
 class UserSearch {
 public:
-    explicit UserSearch(std::string& name) : m_name(name), m_text(new (std::nothrow) char[kUserSearchSize]) {}
+    explicit UserSearch(std::string& name) : m_name(name), m_text(new(std::nothrow) char[kUserSearchSize]) {}
 
     void Run()
     {
@@ -216,7 +216,7 @@ public:
     {
         const std::lock_guard lock(s_mutex);
         if (s_running++ == 0) {
-            struct sigaction standard {};
+            struct sigaction standard{};
             standard.sa_handler = SIG_DFL;
             sigaction(SIGCHLD, &standard, &s_former);
         }

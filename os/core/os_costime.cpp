@@ -250,7 +250,7 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_szTime, OsTimeRecord* a_p
         char separator;
         size_t at;
         size_t digits;
-        uint16_t OsTimeRecord::*field;
+        uint16_t OsTimeRecord::* field;
     } kFields[] = {
         {0, 0, 4, &OsTimeRecord::year},           {'/', 5, 2, &OsTimeRecord::month},   {'/', 8, 2, &OsTimeRecord::day},
         {' ', 11, 2, &OsTimeRecord::hour},        {':', 14, 2, &OsTimeRecord::minute}, {':', 17, 2, &OsTimeRecord::second},

@@ -35,8 +35,7 @@ std::string OsFindUserName(uid_t user)
 
 std::string OsUserFileName(std::string name)
 {
-    std::ranges::replace_if(
-        name, [](char c) { return c == '\\' || c == '/'; }, '-');
+    std::ranges::replace_if(name, [](char c) { return c == '\\' || c == '/'; }, '-');
     return name;
 }
 

@@ -138,7 +138,7 @@ private:
     bool Descend(const Step& step, std::string& last)
     {
         OsDescriptor entry(openat(m_folders.back().Get(), step.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        struct stat status {};
+        struct stat status{};
         const bool link = entry && fstat(entry.Get(), &status) == 0 && S_ISLNK(status.st_mode);
         if (m_steps.empty() && (!link || m_flags & OS_PATHFLAG_ITSELF)) {
             last = step.name;

@@ -111,7 +111,7 @@ bool TrustedIsNews(const char* path, const OsDescriptor& file)
 {
     static std::mutex s_lock;
     static OsLasting<std::map<std::string, std::string>> s_told;
-    struct stat status {};
+    struct stat status{};
     if (file)
         fstat(file.Get(), &status);
     const std::string state = std::to_string(status.st_ino) + ":" + std::to_string(status.st_ctim.tv_sec) + "." +
@@ -181,7 +181,7 @@ EOSSTS OsReadTrustedFile(const char* path, std::string& text, int locktimeout, m
     // It may have got the stamp, and more text, since the first look.
     if (!TrustedIs(file) || (OsCfgEndsWith(path, kTrustedButtons) && !TrustedHoldsButtons(text)))
         return TrustedRefuse(path, file, text);
-    struct stat status {};
+    struct stat status{};
     fstat(file.Get(), &status);
     if (rights)
         *rights = status.st_mode & 0077;

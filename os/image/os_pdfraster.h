@@ -44,9 +44,9 @@ enum : int32_t {
     OS_PDFRASTER(void, pdfr_digitalsignature_set_location, (void* signature, const char* text))                            \
     OS_PDFRASTER(void, pdfr_digitalsignature_set_name, (void* signature, const char* text))                                \
     OS_PDFRASTER(void, pdfr_digitalsignature_set_reason, (void* signature, const char* text))                              \
-    OS_PDFRASTER(void*, pdfr_encoder_create, (int32_t apilevel, OsPdfrasterServices * services))                           \
+    OS_PDFRASTER(void*, pdfr_encoder_create, (int32_t apilevel, OsPdfrasterServices* services))                            \
     OS_PDFRASTER(void*, pdfr_signed_encoder_create,                                                                        \
-                 (int32_t apilevel, OsPdfrasterServices * services, const char* certificate, const char* password))        \
+                 (int32_t apilevel, OsPdfrasterServices* services, const char* certificate, const char* password))         \
     OS_PDFRASTER(void, pdfr_encoder_set_creator, (void* encoder, const char* text))                                        \
     OS_PDFRASTER(void, pdfr_encoder_set_resolution, (void* encoder, double x, double y))                                   \
     OS_PDFRASTER(void, pdfr_encoder_set_pixelformat, (void* encoder, int32_t format))                                      \

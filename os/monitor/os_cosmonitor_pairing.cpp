@@ -40,8 +40,7 @@ std::string AddressOfCode(const std::string& token)
 {
     std::string code = OsCfgLower(OsCfgTrim(token));
     std::ranges::replace(code, 'o', '0');
-    std::ranges::replace_if(
-        code, [](char c) { return c == 'l' || c == 'i'; }, '1');
+    std::ranges::replace_if(code, [](char c) { return c == 'l' || c == 'i'; }, '1');
     if (code.size() < kPairCodeDigits || code.find_first_not_of("0123456789abcdef") != code.npos)
         return "";
     const uint32_t number = COsString::StrToFastHex(code.substr(0, kPairCodeDigits).c_str());

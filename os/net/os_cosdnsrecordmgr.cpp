@@ -7,7 +7,7 @@
 #include "os/core/os_costime.h"
 
 // On the adapter of another record.
-const DnsRecord* COsDnsRecordMgr::Find(const DnsRecord& beside, uint16_t type, std::string DnsRecord::*text,
+const DnsRecord* COsDnsRecordMgr::Find(const DnsRecord& beside, uint16_t type, std::string DnsRecord::* text,
                                        const std::string& value) const
 {
     for (const DnsRecord& record : m_records)

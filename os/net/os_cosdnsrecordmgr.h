@@ -22,7 +22,7 @@ public:
     bool IsEmpty();
 
 private:
-    const DnsRecord* Find(const DnsRecord& beside, uint16_t type, std::string DnsRecord::*text,
+    const DnsRecord* Find(const DnsRecord& beside, uint16_t type, std::string DnsRecord::* text,
                           const std::string& value) const;
     bool Describe(const DnsRecord& service, OsUsbFind& entry) const;
     void Expire();

@@ -18,10 +18,8 @@
 
 namespace {
 
-#define WEBAPI_FIELD(key, kind, member, identity)                                                    \
-    {                                                                                                \
-        key, OsWebApiField::kind, offsetof(WebApiData, member), sizeof(WebApiData::member), identity \
-    }
+#define WEBAPI_FIELD(key, kind, member, identity) \
+    {key, OsWebApiField::kind, offsetof(WebApiData, member), sizeof(WebApiData::member), identity}
 
 // clang-format off
 constexpr OsWebApiField kWebApiFields[] = {

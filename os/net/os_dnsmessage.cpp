@@ -27,10 +27,7 @@ struct DnsTextKey {
     size_t size;
     bool digits;  // the list files write it as it is
 };
-#define DNS_TEXT_KEY(key, member, digits)                                   \
-    {                                                                       \
-        key, offsetof(OsUsbFind, member), sizeof(OsUsbFind::member), digits \
-    }
+#define DNS_TEXT_KEY(key, member, digits) {key, offsetof(OsUsbFind, member), sizeof(OsUsbFind::member), digits}
 // clang-format off
 constexpr DnsTextKey kDnsTextKeys[] = {
     DNS_TEXT_KEY("displayname", szDeviceFriendlyName, false),
@@ -95,8 +92,7 @@ std::vector<std::string> DnsReadTexts(DnsMessage data)
     while (!data.empty() && data[0] < data.size()) {
         std::string whole(data.begin() + 1, data.begin() + 1 + data[0]);
         data = data.subspan(1 + data[0]);
-        std::ranges::replace_if(
-            whole, [](char letter) { return letter == '\n' || letter == '\0'; }, '.');
+        std::ranges::replace_if(whole, [](char letter) { return letter == '\n' || letter == '\0'; }, '.');
         std::istringstream pieces(whole);
         for (std::string piece; getline(pieces, piece, '.');)
             if (piece.find('=') != piece.npos && DnsIsHarmless(piece) && texts.size() < kDnsMostTexts)

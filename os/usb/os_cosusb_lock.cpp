@@ -24,8 +24,7 @@ std::string LockPathOf(const OsUsbFind& entry)
     char ids[16];
     snprintf(ids, sizeof(ids), "usb%04x%04x", entry.lVid & 0xFFFF, entry.lPid & 0xFFFF);
     std::string serial = entry.szSerialNumber;
-    std::ranges::replace_if(
-        serial, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+    std::ranges::replace_if(serial, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
     const std::string folder = OsCfgSetting(OS_CFGTAG_DEVICEDIRECTORYLEGACY);
     COsFile::Create(folder.c_str());
     return folder + "/" + ids + serial + ".lock";

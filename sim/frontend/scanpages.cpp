@@ -108,7 +108,7 @@ public:
     explicit Block(const std::string& name)
     {
         const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC);
-        struct stat info {};
+        struct stat info{};
         if (file < 0 || fstat(file, &info) != 0)
             throw std::runtime_error("can't open the image " + name);
         m_size = static_cast<size_t>(info.st_size);

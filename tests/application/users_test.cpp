@@ -88,7 +88,7 @@ TEST_F(Users, NoneReachesAnothersFilesThroughTheDataFolder)
         ASSERT_TRUE(Run("nobody", plant));
         EXPECT_TRUE(Scan("root")) << plant;
         EXPECT_TRUE(Scan("daemon")) << plant;
-        struct stat status {};
+        struct stat status{};
         stat(secret.c_str(), &status);
         EXPECT_EQ(status.st_mode & 07777, 0600U);
         EXPECT_EQ(status.st_uid, 0U);

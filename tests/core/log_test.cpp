@@ -111,7 +111,7 @@ TEST_F(LogTest, KeepsAFormerLogWhenAsked)
     // What the log creates is for everybody.
     std::filesystem::remove(m_path);
     OsLogError("newer");
-    struct stat status {};
+    struct stat status{};
     ASSERT_EQ(stat(m_path.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0666u);
 }

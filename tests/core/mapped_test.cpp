@@ -122,13 +122,13 @@ TEST_F(MappedFile, OpeningLeavesOwnerAndModeAlone)
     const std::string path = Make("library", "resources");
     chmod(path.c_str(), 0640);
     EXPECT_TRUE(geteuid() != 0 || chown(path.c_str(), 12345, 12345) == 0);
-    struct stat before {};
+    struct stat before{};
     stat(path.c_str(), &before);
     const char* const view = Open(path);
     ASSERT_TRUE(view);
     EXPECT_EQ("resources", std::string(view, 9));
     OsFree(view);
-    struct stat after {};
+    struct stat after{};
     stat(path.c_str(), &after);
     EXPECT_EQ(before.st_mode, after.st_mode);
     EXPECT_EQ(before.st_uid, after.st_uid);

@@ -118,7 +118,7 @@ TEST(DataEntry, TransfersANamedUsersProfilesButFollowsNoLinkOfHis)
     EXPECT_EQ(OsTestInstallation::Read(profiles + "/a.png"), "picture");
 
     for (const std::string& made : {profiles, profiles + "/a.png"}) {
-        struct stat status {};
+        struct stat status{};
         stat(made.c_str(), &status);
         EXPECT_EQ(status.st_uid, kDataNobody) << made;
     }

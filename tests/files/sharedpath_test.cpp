@@ -50,7 +50,7 @@ protected:
     }
     static mode_t Mode(const std::string& path)
     {
-        struct stat status {};
+        struct stat status{};
         lstat(path.c_str(), &status);
         return status.st_mode & 07777;
     }

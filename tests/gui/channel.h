@@ -54,10 +54,7 @@ protected:
         EXPECT_TRUE(Within(3, since));
     }
 
-    static std::string Events()
-    {
-        return Send("get", "<id>eventlist</id>");
-    }
+    static std::string Events() { return Send("get", "<id>eventlist</id>"); }
     // The value of the next event of that name.
     static std::string Event(const std::string& name)
     {
@@ -66,14 +63,8 @@ protected:
         const bool came = Soon([&] { return (at = (list = Events()).find("<event>" + name + "</event>")) != list.npos; });
         return came ? Element(list.substr(at), "value") : "no event";
     }
-    static bool Has(const std::string& text, const std::string& part)
-    {
-        return text.find(part) != text.npos;
-    }
-    bool WasTold(const std::string& command) const
-    {
-        return std::ranges::count(module.Tasks(), command) > 0;
-    }
+    static bool Has(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
+    bool WasTold(const std::string& command) const { return std::ranges::count(module.Tasks(), command) > 0; }
     // What the images of the next scan say about themselves.
     std::string ScannedResolution()
     {
@@ -85,10 +76,7 @@ protected:
         return resolution;
     }
 
-    std::string Change(const std::string& id, const std::string& value)
-    {
-        return Element(window.Set(id, value), "status");
-    }
+    std::string Change(const std::string& id, const std::string& value) { return Element(window.Set(id, value), "status"); }
     std::string Preview()
     {
         return window.Ask("<requestpreview><previewimageacquire>true</previewimageacquire></requestpreview>");

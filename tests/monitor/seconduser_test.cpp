@@ -36,7 +36,7 @@ public:
         m_thread = {};
         std::vector<std::string> closed;
         for (const auto& [inode, file] : m_files) {
-            struct stat status {};
+            struct stat status{};
             fstat(file.Get(), &status);
             const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.Get()));
             if (!(status.st_mode & S_IWOTH))
@@ -84,7 +84,7 @@ private:
 
     void Open(const std::string& path)
     {
-        struct stat status {};
+        struct stat status{};
         if (lstat(path.c_str(), &status) != 0 || m_files.contains(status.st_ino))
             return;
         if (S_ISDIR(status.st_mode))
@@ -315,7 +315,7 @@ TEST_P(SecondUser, OpensNoClosedFileByGivingItTheNameOfANewOne)
     OsTestWaitUntil([&] { return !m_box.Find(Box::kService).empty() && std::filesystem::exists(Box::kOnline); }, 3000);
     service->Stop(SIGTERM);
     for (const OsDescriptor& file : files) {
-        struct stat status {};
+        struct stat status{};
         fstat(file.Get(), &status);
         EXPECT_EQ(status.st_mode & 077U, 0U) << std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.Get()));
     }

@@ -64,7 +64,7 @@ protected:
 
     static uid_t OwnerOf(const std::string& path)
     {
-        struct stat status {};
+        struct stat status{};
         EXPECT_EQ(stat(path.c_str(), &status), 0) << path;
         return status.st_uid;
     }

@@ -444,7 +444,7 @@ DbLookup2* CDbLookup::FindEdbid(EDBID id)
 }
 
 // The record whose text equals the keyword, out of an index sorted by that text.
-static DbLookup2* LookupFindText(const std::vector<DbLookup2*>& index, const char* DbLookup2::*text, const char* keyword)
+static DbLookup2* LookupFindText(const std::vector<DbLookup2*>& index, const char* DbLookup2::* text, const char* keyword)
 {
     if (!keyword)
         return nullptr;

@@ -143,8 +143,7 @@ EDBSTS CDbEnum::DeleteCurrentItem(int item)
 void CDbEnum::CopyState(DbStateCopy& copy)
 {
     const auto list = [&copy](List& one, DbStateCopy::Part part) {
-        copy.List(
-            one.count, one.items, [&one](int32_t needed) { return one.Reserve(needed); }, part);
+        copy.List(one.count, one.items, [&one](int32_t needed) { return one.Reserve(needed); }, part);
     };
     CDbDatum::CopyState(copy);
     list(m_current, DbStateCopy::Own);

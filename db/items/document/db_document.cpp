@@ -2,7 +2,7 @@
 
 #include "db/items/document/db_document.h"
 
-EDBSTS DbFollowDocument(CDbEnum* item, int DbColorTableDocument::*implied)
+EDBSTS DbFollowDocument(CDbEnum* item, int DbColorTableDocument::* implied)
 {
     if (DbIsProfileApplied())
         return DB_STS_SUCCESS;

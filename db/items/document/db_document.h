@@ -13,4 +13,4 @@ inline constexpr DbColorTableDocument kDbColorTableDocuments[] = {
 };
 
 // Follows the colour table (implied: what one implies for this item) and the item's other images.
-EDBSTS DbFollowDocument(CDbEnum* item, int DbColorTableDocument::*implied);
+EDBSTS DbFollowDocument(CDbEnum* item, int DbColorTableDocument::* implied);

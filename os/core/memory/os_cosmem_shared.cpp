@@ -58,7 +58,7 @@ void* SharedFirstPage(const OsMemInfo& info)
 
 uint64_t SharedFileSize(int file)
 {
-    struct stat status {};
+    struct stat status{};
     return fstat(file, &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
 }
 
@@ -120,7 +120,7 @@ bool SharedIsNull(const void* a_pvMem, const char* a_szFile, int a_iLine)
 
 bool SharedLockFile(int file, short type)
 {
-    struct flock lock {};
+    struct flock lock{};
     lock.l_type = type;
     lock.l_whence = SEEK_SET;
     lock.l_len = 1;
@@ -168,7 +168,7 @@ int SharedInfoFlags(const SharedRequest& request)
 // Opens, sizes, locks and maps the file. On failure the record's file may still be open.
 EOSSTS SharedOpenFile(const SharedRequest& request, OsMemInfo& info)
 {
-    struct stat status {};
+    struct stat status{};
     const bool existed = OsPathStat(request.path, &status) == 0;
     const bool open = request.kind == OS_SHAREDALLOC_OPEN;
     if (request.kind < OS_SHAREDALLOC_CREATE || request.kind > OS_SHAREDALLOC_PAGEFILE) {

@@ -70,10 +70,7 @@ struct ConvertStatusName {
     int status;
     const char* name;
 };
-#define OS_STATUS_NAME(name) \
-    {                        \
-        name, #name          \
-    }
+#define OS_STATUS_NAME(name) {name, #name}
 constexpr ConvertStatusName kConvertStatusNames[] = {
     OS_STATUS_NAME(OS_STS_SUCCESS),
     OS_STATUS_NAME(OS_STS_FAIL),

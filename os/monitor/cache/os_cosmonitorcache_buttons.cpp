@@ -98,12 +98,10 @@ unsigned long PressStart(const char* entry, int flags)
         return 0;
     }
     COsThread process;
-    const EOSSTS started = [&]<size_t... kIndex>(std::index_sequence<kIndex...>)
-    {
+    const EOSSTS started = [&]<size_t... kIndex>(std::index_sequence<kIndex...>) {
         return process.Spawn(flags, program.c_str(), program.c_str(),
                              (kIndex < arguments->size() ? (*arguments)[kIndex].c_str() : nullptr)..., nullptr);
-    }
-    (std::make_index_sequence<kPressArguments>());
+    }(std::make_index_sequence<kPressArguments>());
     if (started != OS_STS_SUCCESS) {
         OsLogError("usbpnp>>> Spawn failed: %s", entry);
         return 0;

@@ -31,7 +31,7 @@ inline constexpr std::tuple kOsUsbFindMerged{
 
 // Numbers, flags and pointers.
 template <class T>
-requires std::is_scalar_v<T>
+    requires std::is_scalar_v<T>
 void OsUsbMergeField(T& field, std::type_identity_t<T> value)
 {
     if (value != T{})
@@ -69,7 +69,7 @@ inline void OsUsbMergeField(OsScsiInquiry& field, const OsScsiInquiry& inquiry)
 
 // A record that is given by its address may be left out.
 template <class T>
-requires std::is_class_v<T>
+    requires std::is_class_v<T>
 void OsUsbMergeField(T& field, const std::type_identity_t<T>* record)
 {
     if (record)

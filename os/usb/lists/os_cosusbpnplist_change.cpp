@@ -19,9 +19,9 @@ constexpr std::string_view kPnpChangeEnd = "</pnpchange>";
 class PnpIdentity {
 public:
     explicit PnpIdentity(std::string_view entry)
-        : m_model(OsUsbElement(entry, "model", 64)), m_keys{OsUsbElement(entry, "devicefilename", 256),
-                                                            OsUsbElement(entry, "mdnsname", 256),
-                                                            OsUsbElement(entry, "ipdns", 256)}
+        : m_model(OsUsbElement(entry, "model", 64)),
+          m_keys{OsUsbElement(entry, "devicefilename", 256), OsUsbElement(entry, "mdnsname", 256),
+                 OsUsbElement(entry, "ipdns", 256)}
     {
         while (m_key < m_keys.size() && m_keys[m_key].empty())
             ++m_key;

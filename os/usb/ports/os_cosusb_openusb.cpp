@@ -154,8 +154,7 @@ EOSSTS OpenusbPort::ReadSpeed(OsUsbDeviceId device, OsUsbInfo& info)
 {
     info.eosusbversion = OS_USBVERSION_2;
     OsLogDebug("usb>>> try to determine our line speed, starting with a default of 0x%04x...", info.eosusbversion);
-    usb_interface_desc interface {
-    };
+    usb_interface_desc interface{};
     if (const int result = m_library.OpenusbParseInterfaceDesc(device, nullptr, 0, 0, 0, 0, &interface)) {
         OsLogError("usb>>> error parsing the interface descriptor: %d", result);
         return OS_STS_SUCCESS;
@@ -198,8 +197,7 @@ bool OpenusbPort::CheckDescriptors(const OsUsbOpen& open)
     }
     if (!HasInterface(open, m_configuration.bNumInterfaces))
         return false;
-    usb_interface_desc interface {
-    };
+    usb_interface_desc interface{};
     if (const int result = m_library.OpenusbParseInterfaceDesc(kSelected, nullptr, 0, index, open.u8Interface,
                                                                open.u8Alternate, &interface)) {
         OsLogError("usb>>> openusb_parse_interface_desc: unable to get interface descriptor: %d", result);
@@ -269,8 +267,7 @@ std::optional<OsUsbInterfaces> OpenusbPort::ListEndpoints(const OsUsbOpen& open)
     const uint8_t configuration = open.u8Configuration - 1;
     OsUsbInterfaces interfaces(m_configuration.bNumInterfaces);
     for (uint8_t number = 0; number < interfaces.size(); ++number) {
-        usb_interface_desc interface {
-        };
+        usb_interface_desc interface{};
         if (const int result = m_library.OpenusbParseInterfaceDesc(kSelected, nullptr, 0, configuration, number,
                                                                    open.u8Alternate, &interface)) {
             OsLogError("usb>>> unable to get interface descriptor: %d", result);

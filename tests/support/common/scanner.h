@@ -55,22 +55,10 @@ public:
     void Kill();
     void Start();
 
-    const std::string& Address() const
-    {
-        return m_options.address;
-    }
-    const std::string& Serial() const
-    {
-        return m_options.serial;
-    }
-    const std::string& ListFile() const
-    {
-        return m_list;
-    }  // empty when it writes none
-    pid_t Pid() const
-    {
-        return m_pid;
-    }
+    const std::string& Address() const { return m_options.address; }
+    const std::string& Serial() const { return m_options.serial; }
+    const std::string& ListFile() const { return m_list; }  // empty when it writes none
+    pid_t Pid() const { return m_pid; }
 
 private:
     void Install(const OsTestInstallation& installation);
