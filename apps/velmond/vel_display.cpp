@@ -5,15 +5,17 @@
 #include <arpa/inet.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "apps/velmond/vel_cdesktopmode.h"
 #include "apps/velmond/vel_services.h"
@@ -23,8 +25,6 @@
 #include "os/core/os_process.h"
 
 namespace {
-
-constexpr const char* kDisplays[] = {"DISPLAY", "WAYLAND_DISPLAY"};
 
 std::string DisplayVariable(const std::vector<std::string>& variables, std::string_view name)
 {
@@ -96,40 +96,71 @@ bool DisplayLives(const std::string& display, long long since)
            DisplayAnswers(reinterpret_cast<const sockaddr*>(&newer), sizeof newer, since);
 }
 
-// For the calling process.
-bool DisplayIsLost()
+struct DisplayNames {
+    std::string x;
+    std::string wayland;  // its socket
+    std::string authority;
+    long long since;
+
+    bool HasAuthority() const { return authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT; }
+    bool WaylandLives() const { return !wayland.empty() && DisplayAnswersAt(wayland, since); }
+    bool XLives() const { return !x.empty() && DisplayLives(x, since); }
+};
+
+DisplayNames DisplayNamesOf(pid_t process)
 {
-    return std::ranges::any_of(kDisplays, [](const char* variable) { return !OsCfgEnvText(variable).empty(); }) &&
-           !VelHasDisplay(getpid());
+    const std::vector<std::string> variables = VelVariablesOf(process);
+    DisplayNames names = {DisplayVariable(variables, "DISPLAY"), DisplayVariable(variables, "WAYLAND_DISPLAY"),
+                          DisplayVariable(variables, "XAUTHORITY"),
+                          OsGetProcessFacts(static_cast<unsigned long>(process)).starttime};
+    if (!names.wayland.empty() && !names.wayland.starts_with('/'))
+        names.wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + names.wayland;
+    return names;
+}
+
+// The X server of the user's own Wayland desktop isn't asked: it starts when somebody connects to it.
+bool DisplayIsOwnSocket(const std::string& display)
+{
+    struct stat socket{};
+    return display.starts_with(':') &&
+           stat(("/tmp/.X11-unix/X" + std::to_string(atoi(display.c_str() + 1))).c_str(), &socket) == 0 &&
+           socket.st_uid == getuid();
+}
+
+// The variables of the calling process whose desktop has ended. A program may take either, so each counts for itself.
+std::vector<const char*> DisplaysLost()
+{
+    const DisplayNames names = DisplayNamesOf(getpid());
+    const bool authority = names.HasAuthority();
+    const bool wayland = authority && names.WaylandLives();
+    std::vector<const char*> lost;
+    if (!names.wayland.empty() && !wayland)
+        lost.push_back("WAYLAND_DISPLAY");
+    if (!names.x.empty() && !(authority && ((wayland && DisplayIsOwnSocket(names.x)) || names.XLives())))
+        lost.push_back("DISPLAY");
+    return lost;
 }
 
 }  // namespace
 
 bool VelHasDisplay(pid_t process)
 {
-    const std::vector<std::string> variables = VelVariablesOf(process);
-    const long long since = OsGetProcessFacts(static_cast<unsigned long>(process)).starttime;
-    const std::string display = DisplayVariable(variables, "DISPLAY");
-    const std::string authority = DisplayVariable(variables, "XAUTHORITY");
-    std::string wayland = DisplayVariable(variables, "WAYLAND_DISPLAY");
-    if (display.empty() && wayland.empty())
-        return false;
-    if (!wayland.empty() && !wayland.starts_with('/'))
-        wayland = DisplayVariable(variables, "XDG_RUNTIME_DIR") + "/" + wayland;
+    const DisplayNames names = DisplayNamesOf(process);
     // Programs take either: an X desktop may have inherited the name of an earlier Wayland desktop. X is asked last: whoever
     // connects to the display of a Wayland desktop starts its X server.
-    return ((!wayland.empty() && DisplayAnswersAt(wayland, since)) || (!display.empty() && DisplayLives(display, since))) &&
-           (authority.empty() || access(authority.c_str(), F_OK) == 0 || errno != ENOENT);
+    return (names.WaylandLives() || names.XLives()) && names.HasAuthority();
 }
 
 void VelForgetLostDisplay()
 {
     constexpr int kRestartMs = 2000;  // a server that starts anew is silent meanwhile
-    if (!DisplayIsLost() || CDesktopMode::AwaitSignal(kRestartMs) || !DisplayIsLost())
+    if (DisplaysLost().empty() || CDesktopMode::AwaitSignal(kRestartMs))
         return;
-    OsLogDebug("the desktop has ended, so what buttons start opens no window");
+    const std::vector<const char*> lost = DisplaysLost();
     const OsEnvironmentLock lock;
-    for (const char* const variable : kDisplays)
+    for (const char* const variable : lost) {
+        OsLogDebug("its desktop has ended, so what buttons start opens no window there...%s", variable);
         if (char* const value = getenv(variable))
             *value = '\0';
+    }
 }

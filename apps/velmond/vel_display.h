@@ -7,7 +7,7 @@
 // belonged to.
 bool VelHasDisplay(pid_t process);
 
-// When that has happened to the calling process, the next desktop may be a stranger's: nothing opens a window there. The
-// name is emptied where /proc shows it: so the service of the user's own next desktop takes over, and an upgrade doesn't
-// bring it back.
+// When a desktop of the calling process has ended, the next one of that name may be a stranger's: nothing opens a window
+// there, also where another desktop of the user lives on. The name is emptied where /proc shows it: so the service of the
+// user's own next desktop takes over, and an upgrade doesn't bring it back.
 void VelForgetLostDisplay();

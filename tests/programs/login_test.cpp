@@ -104,37 +104,49 @@ TEST_F(Accounts, OpenNoWindowOnAStrangersDesktop)
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     BindButtons({{1, Script("window", "echo \"<$DISPLAY>\" >>" + kRan)}});
     StartScanner({"--usb"});
-    OsDescriptor desktop = Display(5);
-    std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
-    // An earlier desktop of his has left a name behind.
-    const Running service = Start(kUser, {"DISPLAY=:5", "WAYLAND_DISPLAY=/tmp/gone", kService, "-d"});
-    ASSERT_TRUE(WaitForRegistration());
-    EXPECT_TRUE(PressStartsOnce()) << "the display server is root's, and older";
-
-    const auto next = [&](const std::string& user) {
-        desktop.Reset();
+    const auto serve = [](const std::string& user, const std::string& path) {
         Running server = Start(user, {"python3", "-uc", R"(
-import os, socket
-os.unlink("/tmp/.X11-unix/X5")
+import os, socket, sys
+if os.path.exists(sys.argv[1]): os.unlink(sys.argv[1])
 server = socket.socket(socket.AF_UNIX)
-server.bind("/tmp/.X11-unix/X5")
-os.chmod("/tmp/.X11-unix/X5", 0o777)
+server.bind(sys.argv[1])
+os.chmod(sys.argv[1], 0o777)
 server.listen(5)
 print("listens")
-while True: server.accept())"});
+while True: server.accept())",
+                                      path});
         EXPECT_TRUE(server->WaitFor("listens")) << server->Output();
-        Write("/run/systemd/sessions/.1", "");  // "w" would read one without a dot
         return server;
     };
-    Running server = next(kUser);
-    EXPECT_EQ(Run(kUser, {"DISPLAY=:5", kService, "-d"}), 0) << "which finds one that has a display";
-    EXPECT_TRUE(PressStartsOnce());
-    server->Stop(SIGKILL);
+    const Running own = serve(kUser, "/tmp/own");
+    // An earlier desktop of his has left a name behind, or he has another one.
+    for (const std::string wayland : {"/tmp/gone", "/tmp/own"}) {
+        EmptyLogs();
+        Write(kRan, "", kRoot, 0666);
+        std::filesystem::remove("/tmp/.X11-unix/X5");
+        OsDescriptor desktop = Display(5);
+        std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
+        const Running service = Start(kUser, {"DISPLAY=:5", "WAYLAND_DISPLAY=" + wayland, kService, "-d"});
+        ASSERT_TRUE(WaitForRegistration());
+        EXPECT_TRUE(PressStartsOnce()) << "the display server is root's, and older";
 
-    server = next("bert");
-    ASSERT_TRUE(WaitForLog("the desktop has ended"));
-    EXPECT_TRUE(PressStartsOnce());
-    EXPECT_EQ(Read(kRan), "<:5>\n<:5>\n<>\n");
+        const auto next = [&](const std::string& user) {
+            desktop.Reset();
+            Running server = serve(user, "/tmp/.X11-unix/X5");
+            Write("/run/systemd/sessions/.1", "");  // "w" would read one without a dot
+            return server;
+        };
+        Running server = next(kUser);
+        EXPECT_EQ(Run(kUser, {"DISPLAY=:5", kService, "-d"}), 0) << "which finds one that has a display";
+        EXPECT_TRUE(PressStartsOnce());
+        server->Stop(SIGKILL);
+
+        server = next("bert");
+        ASSERT_TRUE(WaitForLog("opens no window there...DISPLAY"));
+        EXPECT_TRUE(PressStartsOnce());
+        EXPECT_EQ(Read(kRan), "<:5>\n<:5>\n<>\n") << wayland;
+        EXPECT_EQ(service->Stop(SIGTERM), 0);
+    }
 }
 
 TEST_F(Accounts, KeepTheirServiceWhateverIsTypedAtThePrompt)
