@@ -249,27 +249,36 @@ TEST_F(Changes, OfAProfileStayWithinTheOffer)
     EXPECT_EQ(ProfileState(), "current");
 }
 
-// Rears with settings of their own don't end that. They keep these where the sides can't be merged, whatever was chosen.
-TEST_F(Changes, OfAProfileMergeTheSidesAlsoWhenItWasSavedOnTheFlatbed)
+// Rears with settings of their own don't end that. They keep these where both sides can't become one image.
+TEST_F(Changes, OfAProfileMakeOneImageOfBothSidesAlsoWhenItWasSavedOnTheFlatbed)
 {
     Open("inquiry everything\n");
     const auto set = [&](const char* id, const char* image, const char* value) {
         const std::string tag = std::string("<windowtag>") + image + "_00</windowtag>";
         EXPECT_EQ(Status("set", std::string("<id>") + id + "</id>" + tag + "<value>" + value + "</value>"), "success");
     };
-    for (const bool bothkinds : {false, true}) {
+    const struct {
+        const char* id;
+        const char* value;
+        bool bothkinds;
+        const char* seen;
+    } kCases[] = {
+        {"imagemerge", "frontonright", false, "frontonright false"},
+        {"imagemerge", "frontonright", true, "frontonright true"},
+        {"sleevedocument", "folded", false, "folded false"},
+    };
+    for (const auto& [id, value, bothkinds, seen] : kCases) {
+        const std::string name = std::string(value) + (bothkinds ? " of both kinds" : "");
         EXPECT_EQ(Set("profile", "Default"), "success");
-        EXPECT_EQ(Set("imagemerge", "frontonright"), "success");
+        EXPECT_EQ(Set(id, value), "success");
         set("windowenabled", "frontbitonal", bothkinds ? "true" : "false");
         set("imageresolutionx", "rearcolor", "300_dpi");
         EXPECT_EQ(Set("papersource", "flatbed"), "success");
-        const std::string name = bothkinds ? "Both kinds" : "Merged";
         EXPECT_EQ(Status("create", "<id>profile</id><text>" + name + "</text>"), "success");
         EXPECT_EQ(Set("profile", "Default"), "success");
         EXPECT_EQ(Set("profile", name), "success");
         EXPECT_EQ(Set("papersource", "adf"), "success");
-        EXPECT_EQ(Current("imagemerge") + " " + Current("sidesdifferent"),
-                  bothkinds ? "frontonright true" : "frontonright false");
+        EXPECT_EQ(Current(id) + " " + Current("sidesdifferent"), seen) << name;
     }
 }
 

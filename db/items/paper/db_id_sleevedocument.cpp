@@ -37,6 +37,8 @@ EDBSTS CSLEEVEDOCUMENT::FixCurrent()
         [[fallthrough]];
     case DB_ID_TOGGLEPATCH: DbItems()->ValidateSleeveDocument(); break;
     case DB_ID_INPUTDOCUMENT:
+        if (DbIsProfileApplied() && DbIsFromFlatbed())
+            break;  // the sleeve of a flatbed's profile waits for the feeder, as one that is chosen does
         if (value() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT)
             showside(DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDFRONT, "onesidedfront");
         else if (value() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR)
