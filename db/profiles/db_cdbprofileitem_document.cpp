@@ -78,16 +78,18 @@ private:
     COsXmlTask& m_task;
 };
 
-// More than one rules out that the sides are merged, also on the flatbed.
-bool HasOneFrontImage()
+// More of a side, or a choice between images, rules out that both sides become one, also on the flatbed.
+bool HasOneImageOfEachSide()
 {
-    int images = 0;
-    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
-        constexpr int kNone = DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
-        images += DbSupportedValue(0, DB_ID_CAMERAENABLE, bin) == kDbTrue;
-        images += DbSupportedValue(0, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone;
+    constexpr int kNone = DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
+    int fronts = 0;
+    int rears = 0;  // the flatbed has none
+    for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
+        if (DbSupportedValue(0, DB_ID_AUTOCOLORCONTENT, bin, kNone) != kNone)
+            return false;
+        (DbIsFrontBin(bin) ? fronts : rears) += DbSupportedValue(0, DB_ID_CAMERAENABLE, bin) == kDbTrue;
     }
-    return images == 1;
+    return fronts == 1 && rears <= 1;
 }
 
 // A profile's linked rears get the front's values and cameras. Those that have their own keep them when the file says that
@@ -101,9 +103,9 @@ bool DocumentValues::AreSidesToldApart()
         CDbDatum* const datum = DbFindSupported(0, id, DB_BIN_MACHINE);
         return datum && (isonflatbed || datum->GetAccess() == DB_ACCESS_READWRITE) ? datum->GetCurrentLong() : 0;
     };
-    const bool isoneimage = (choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE && HasOneFrontImage()) ||
+    const bool isoneimage = choice(DB_ID_IMAGEMERGE) > DB_ID_IMAGEMERGE_ENUM_NONE ||
                             choice(DB_ID_SLEEVEDOCUMENT) == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED;
-    return !isoneimage && m_database->HasOwnValues();
+    return !(isoneimage && HasOneImageOfEachSide()) && m_database->HasOwnValues();
 }
 
 // A value that has no name can't be read back: it is left out.

@@ -266,6 +266,7 @@ TEST_F(Changes, OfAProfileMakeOneImageOfBothSidesAlsoWhenItWasSavedOnTheFlatbed)
         {"imagemerge", "frontonright", false, "frontonright false"},
         {"imagemerge", "frontonright", true, "frontonright true"},
         {"sleevedocument", "folded", false, "folded false"},
+        {"sleevedocument", "folded", true, "none true"},
     };
     for (const auto& [id, value, bothkinds, seen] : kCases) {
         const std::string name = std::string(value) + (bothkinds ? " of both kinds" : "");
