@@ -25,6 +25,13 @@ std::vector<int32_t> FlatbedStateOf(CDbDatum* datum)
     return state;
 }
 
+// Not every way of cropping centres a page in the feeder.
+bool FlatbedIsAtEdge(int window, EDBBIN bin)
+{
+    const auto mode = static_cast<EDBID_CROPPINGMODE>(DbValueInWindow(window, DB_ID_CROPPINGMODE, bin));
+    return DbItems()->IsCroppingBoxAllow(mode) && !DbItems()->IsCroppingBoxAlignmentCenter(mode);
+}
+
 }  // namespace
 
 // Of a flatbed's profile nobody knows which sides a document in the feeder has: those of the model.
@@ -249,7 +256,7 @@ void DbFlatbed::MovePages(bool toflatbed)
                     offset->SetCurrentLong(0);
             } else if (now != 0) {
                 NoteChoice(offset, /*changed=*/true);  // no page has left it on the flatbed
-            } else {
+            } else if (!FlatbedIsAtEdge(window, static_cast<EDBBIN>(bin))) {
                 const int width = DbValueInWindow(window, DB_ID_FRAMEWIDTH, static_cast<EDBBIN>(bin));
                 const int centred = std::max(DbValue(DB_ID_PHYSICALWIDTH) - width, 0) / 2;
                 offset->SetCurrentLong(centred - centred % kStep);

@@ -281,6 +281,12 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
           "imagecroppingmode=fixed"},
          "3708"},
         {{"papersource=flatbed", "imagewidth=10200", "imageheight=5004", "papersource=adf", "imagecroppingmode=fixed"}, "0"},
+        {{"papersource=flatbed", "imagecroppingmode=relative", "imageheight=5004", "profile+Flat", "profile=Default",
+          "profile=Flat", "papersource=adf"},
+         "0"},
+        {{"papersource=flatbed", "imagecroppingmode=fixed", "imageheight=5004", "profile+Flat fixed", "profile=Default",
+          "profile=Flat fixed", "papersource=adf", "imagecroppingmode=relative", "imagecroppingmode=fixed"},
+         "2100"},
     };
     for (const auto& [choices, offset] : later) {
         Choose({"profile=Default"});

@@ -62,7 +62,10 @@ bool IsOfProfile(const DbFrame& frame, int window, EDBBIN bin)
 {
     const auto value = [=](EDBID id) { return CDbDatum::DbDatumFind(window, id, bin)->GetProfileLong(); };
     const int mode = value(DB_ID_CROPPINGMODE);
-    if (frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH))
+    // A flatbed's frame has moved with the source; what its user had placed is known since.
+    const CDbDatum* const source = DbFindSupported(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE);
+    const bool hasmoved = source && source->GetProfileLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN && !DbIsFromFlatbed();
+    if (hasmoved || frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH))
         return false;
     if (!DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(mode)))
         return !HasPagesWidth(frame.width);
