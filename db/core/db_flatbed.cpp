@@ -247,7 +247,8 @@ void DbFlatbed::MovePages(bool toflatbed)
                 return db->GetPageOffset(static_cast<EDBID_WINDOW>(window), static_cast<EDBBIN>(bin), onflatbed);
             };
             if (const auto own = ofpage(toflatbed)) {
-                if (now == ofpage(!toflatbed))
+                // A way of cropping without a frame has it where a former one left it.
+                if (now == ofpage(!toflatbed) || (toflatbed && !IsPlaced(offset)))
                     offset->SetCurrentLong(*own);
             } else if (DbIsProfileApplied()) {
                 continue;  // it says where the frame is
