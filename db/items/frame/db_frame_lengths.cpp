@@ -60,7 +60,10 @@ bool HasPagesWidth(int width)
 // placed one, and the width of any page is that page's.
 bool IsOfProfile(const DbFrame& frame, int window, EDBBIN bin)
 {
-    const auto value = [=](EDBID id) { return CDbDatum::DbDatumFind(window, id, bin)->GetProfileLong(); };
+    const auto value = [=](EDBID id) {
+        const CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
+        return datum ? datum->GetProfileLong() : 0;
+    };
     const int mode = value(DB_ID_CROPPINGMODE);
     // A flatbed's frame has moved with the source; what its user had placed is known since.
     const CDbDatum* const source = DbFindSupported(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE);
