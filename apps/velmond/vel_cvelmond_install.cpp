@@ -136,7 +136,7 @@ int CVelmond::HandleUninstall()
     VelFormerServices former;
     former.TakeOver();
     const bool waits = m_action != VEL_ACTION_UNINSTALL;
-    const int result = waits && !m_file.empty() && !WaitForDeletion() ? kAppFailed : kAppSuccess;
+    int result = waits && !m_file.empty() && !WaitForDeletion() ? kAppFailed : kAppSuccess;
 
     OsLogDebug("see if still needed");
     if (!m_worker.StillNeeded()) {
@@ -147,7 +147,8 @@ int CVelmond::HandleUninstall()
     if (waits) {
         OsLogDebug("restart service");
         former.Note();
-        StopService();  // the former build: an application may have started it while we waited
+        if (!StopService())  // the former build: an application may have started it while we waited
+            result = kAppFailed;
         if (!former.Restore())
             StartService();
     }
