@@ -182,8 +182,11 @@ TEST(Child, DetachedProgramIsNoChild)
     while (!std::filesystem::exists(told))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_EQ(std::stoul(OsTestInstallation::Read(told)), pid);
-    const std::filesystem::directory_iterator descriptors("/proc/" + std::to_string(pid) + "/fd");
-    EXPECT_EQ(std::distance(begin(descriptors), end(descriptors)), 3);
+    const auto descriptors = [pid] {
+        const std::filesystem::directory_iterator all("/proc/" + std::to_string(pid) + "/fd");
+        return std::distance(begin(all), end(all));
+    };
+    EXPECT_TRUE(OsTestWaitUntil([&] { return descriptors() == 3; })) << descriptors();  // it may still open its libraries
     close(kPort);
     EXPECT_TRUE(COsThread::KillProcess(pid, kTestPatienceMs, SIGKILL));
 
