@@ -90,6 +90,17 @@ std::string ServiceGroup(const std::string& process)
     return "";
 }
 
+// Else it would count as a part of the administrator's session, which systemd may clear when he logs out. The group of the
+// former service is gone with it where its desktop had made one for it alone: then it joins the user's systemd.
+void ServiceLeaveOurSession(unsigned long process, uid_t user, const std::string& group)
+{
+    const std::string id = std::to_string(user);
+    std::ofstream former(group);
+    if (!(former << process << std::flush))
+        std::ofstream("/sys/fs/cgroup/user.slice/user-" + id + ".slice/user@" + id + ".service/init.scope/cgroup.procs")
+            << process;
+}
+
 }  // namespace
 
 bool VelIsService(const std::vector<std::string>& arguments)
@@ -166,8 +177,7 @@ bool VelFormerServices::Restore()
             continue;
         }
         restored = true;
-        // Else it would count as a part of the administrator's session, which systemd may clear when he logs out.
-        std::ofstream(former.group) << service.SpawnGetProcessId();
+        ServiceLeaveOurSession(service.SpawnGetProcessId(), user, former.group);
     }
     return restored && !m_former.contains(0);
 }
