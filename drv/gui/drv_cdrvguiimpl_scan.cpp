@@ -134,7 +134,6 @@ int CDrvGuiImpl::DispatcherRequestScan(COsXml*, long long reply)
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     EndShownPreview();
     m_blRequestScanPressed = true;
-    m_blRequestCancelPressed = false;  // one that came too late for the former scan
     const bool restored = RequestOkCancel(/*ok=*/true, /*onlyrestore=*/true);
     TaskBegin(reply);
     CmdStatus(DRV_STS_SUCCESS);
@@ -165,7 +164,10 @@ void CDrvGuiImpl::StopFeeding()
 int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
 {
     bool pressed = false;
-    Announce([&] { pressed = m_blRequestCancelPressed.exchange(true); });
+    Announce([&] {
+        pressed = m_blRequestCancelPressed.exchange(true);
+        m_cancelreaches = m_gui2drv.ring.size();
+    });
     if (!pressed)
         SendEmptyImage();
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);

@@ -209,6 +209,9 @@ TEST_F(Channel, CancelsASlowPreview)
     window.Await("<imagesize>0</imagesize>");
     module.SetScript(kSheet);
     EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
+    EXPECT_EQ(window.Status("imageend"), "success");
+    EXPECT_EQ(window.Status("requestscancancel"), "success");  // too late, and not meant for the next one
+    EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
 }
 
 TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
