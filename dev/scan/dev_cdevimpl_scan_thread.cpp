@@ -1,6 +1,7 @@
 #define OS_UNIT "dev_cdevimpl_scan"
 // The thread of a scan: gets the scanner going, and tells everybody how the scan ended.
 
+#include <chrono>
 #include <exception>
 
 #include "dev/data/dev_cdevdata.h"
@@ -64,13 +65,13 @@ DevScanRun::Next DevScanRun::Scan()
 DevScanRun::Next DevScanRun::WaitForPaper()
 {
     if (m_scan.papersource == DB_ID_PAPERSOURCE_ENUM_ADF && !m_scan.feederloaded) {
-        const time_t deadline = COsTime::GetTimeStamp() + kScanPaperSeconds;
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(kScanPaperSeconds);
         Message(DEV_MSG_WAITFORPAPER, kScanPaperSeconds);
         m_waitmessage = true;
         for (; !m_module.IsPaperDetected(); Wait(kScanPaperPollMs)) {
             if (IsStopped() || m_scan.stoprequested)
                 return &kDevEndNeverStarted;
-            if (COsTime::GetTimeStamp() >= deadline) {
+            if (std::chrono::steady_clock::now() >= deadline) {
                 Message(DEV_MSG_CLEAR);
                 m_waitmessage = false;
                 return &kDevEndNoPaper;

@@ -1,6 +1,8 @@
 #define OS_UNIT "dev_cdevimpl"
 // Calibration: begin, run on a thread of its own, end. The application's message procedure shows how far it is.
 
+#include <chrono>
+
 #include "db/core/database/db_cdatabase.h"
 #include "dev/dev_cdevimpl.h"
 #include "dev/module/dev_cdevdevice.h"
@@ -71,7 +73,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
     CalibrateShow(this, DEV_MSG_PROGRESS);
     calibration.ended = calibration.givenup = false;
     calibration.status = DEV_STS_SUCCESS;
-    calibration.lampready = 0;
+    calibration.lampready = std::chrono::steady_clock::time_point();
     database->ConfigSetNumber("lampwarmuptime", 0, DB_CONFIGTARGET_MODEL);
 
     if (const EDEVSTS status = CalibrateWaitForPaper(this)) {
@@ -80,7 +82,7 @@ EDEVSTS CDevImpl::CalibrateBegin()
     }
     const EDEVSTS status = m_pod->devdevice->CalibrateBegin();
     const int warmup = database->ConfigGetNumber("lampwarmuptime", DB_CONFIGTARGET_MODEL);
-    calibration.lampready = COsTime::GetTimeStamp() + warmup;
+    calibration.lampready = std::chrono::steady_clock::now() + std::chrono::seconds(warmup);
     calibration.begun = status == DEV_STS_SUCCESS || status == DEV_STS_LAMPSWARMINGUP;
     if (status == DEV_STS_LAMPSWARMINGUP) {
         SetDriverEvent(DEV_EVENT_LAMPSWARMING, std::to_string(warmup).c_str(), kDevNoModule, nullptr);
@@ -136,8 +138,11 @@ void CDevImpl::CalibrateRunThread()
     DevCalibration& calibration = m_pod->calibration;
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevImpl::CalibrateRunThread()");
 
-    const auto warming = [&] { return static_cast<int>(calibration.lampready - COsTime::GetTimeStamp()); };
-    if (const int seconds = warming(); seconds > kWorthShowing)
+    const auto warming = [&] {
+        return std::chrono::ceil<std::chrono::seconds>(calibration.lampready.load() - std::chrono::steady_clock::now())
+            .count();
+    };
+    if (const int seconds = static_cast<int>(warming()); seconds > kWorthShowing)
         CalibrateShow(this, DEV_MSG_LAMPSWARMING, seconds);
     // Only the wait is given up: an end that comes right after the run waits for the calibration.
     EOSTHREADCMD command = OS_THREADCMD_RUN;

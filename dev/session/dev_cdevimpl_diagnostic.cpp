@@ -2,6 +2,7 @@
 // Diagnostics move single parts of the scanner. While they are open, a thread keeps those moving that are set to "cycle".
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 
 #include "db/core/database/db_cdatabase.h"
@@ -194,7 +195,8 @@ void CDevImpl::DiagnosticRunCycle(EDBID id, int* last, long long* deadline, int 
         *deadline = 0;
         return;
     }
-    const long long now = COsTime::GetTimeStamp();
+    using std::chrono::steady_clock;
+    const long long now = std::chrono::floor<std::chrono::seconds>(steady_clock::now().time_since_epoch()).count();
     if (*deadline == 0)
         *deadline = now + period;
     if (now < *deadline)

@@ -2,6 +2,7 @@
 // The state of a calibration and of the diagnostics, and who holds the scanner.
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <vector>
 
@@ -22,7 +23,7 @@ struct DevCalibration {
     std::atomic<bool> begun{false};                     // the scanner is in it until calibrateend
     std::atomic<bool> ended{false};                     // calibrateend has been sent
     std::atomic<bool> givenup{false};                   // nobody waits for the paper or the lamps any more
-    std::atomic<long long> lampready{0};                // seconds since 1970
+    std::atomic<std::chrono::steady_clock::time_point> lampready{};
     COsThread* thread = nullptr;
 };
 

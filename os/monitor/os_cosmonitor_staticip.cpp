@@ -123,8 +123,8 @@ private:
     void Probe(OsUsbFind& scanner)
     {
         if (!scanner.blStaticipAnnounced && scanner.i64MonitorTime &&
-            COsTime::GetTimeStamp() - scanner.i64MonitorTime < kStaticRestSeconds)
-            return;
+            std::abs(COsTime::GetTimeStamp() - scanner.i64MonitorTime) < kStaticRestSeconds)
+            return;  // the clock may have been set back since
         char address[256] = "";
         const bool answers = Ping(scanner, address, sizeof address);
         if (Runs())

@@ -6,6 +6,7 @@
 #include <netdb.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "os/config/os_coscfg_ask.h"
@@ -154,7 +155,8 @@ std::string ReachNameOf(const char* ipv4)
     char name[NI_MAXHOST] = "";
     sockaddr_in address = {};
     address.sin_family = AF_INET;
-    const bool asks = COsTime::GetTimeStamp() - s_silent >= kReachSilentSeconds;
+    const bool asks =
+        std::abs(COsTime::GetTimeStamp() - s_silent) >= kReachSilentSeconds;  // the clock may have been set back
     if (!asks || inet_pton(AF_INET, ipv4, &address.sin_addr) != 1)
         return "";
     const int failure =
