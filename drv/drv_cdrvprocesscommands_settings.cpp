@@ -17,6 +17,7 @@
 #include "drv/drv_text.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_utf8.h"
 #include "os/xml/os_cosxmltask.h"
 
 namespace {
@@ -282,7 +283,7 @@ const char* CDrvProcessCommands::SetValue(CDbDatum* datum, const std::string& va
         return number ? DrvStatusWord(database->SetCurrentLong(datum, *number, false)) : "badvalue";
     }
     default:
-        if (value.find("]]>") != std::string::npos)
+        if (!OsIsDocumentText(value) || value.find("]]>") != std::string::npos)
             return "badvalue";  // no document could hold it
         // The database keeps a text that can't be changed now, and calls that a success.
         if (!datum->IsModifiable() && value != datum->GetCurrentStringNoCallback())

@@ -11,6 +11,7 @@
 #include "db/profiles/db_cdbprofilelistimpl.h"
 #include "db/profiles/db_profiles.h"
 #include "os/core/text/os_cosstring.h"
+#include "os/core/text/os_utf8.h"
 #include "os/files/os_sharedtext.h"
 #include "os/xml/os_cosxmltask.h"
 
@@ -18,7 +19,7 @@ namespace {
 
 bool IsProfileNameBad(const char* name)
 {
-    if (!DbIsSoundText(name)) {
+    if (!OsIsDocumentText(name)) {
         OsLogError("No document can hold this profile name...");
         return true;
     }
@@ -36,7 +37,7 @@ bool IsShownAs(const CDbProfileItem& item, const char* name)
 // Its name stands in the profile, too.
 bool IsGraphicBad(const char* filename)
 {
-    return filename && filename[0] && (!DbIsSoundText(filename) || !COsFile::Exists(filename));
+    return filename && filename[0] && (!OsIsDocumentText(filename) || !COsFile::Exists(filename));
 }
 
 bool HasOtherGraphic(CDbProfileItem& item, const char* filename)

@@ -80,11 +80,6 @@ std::string DbSoundText(std::string_view text, bool keepcontrols)
     return sound;
 }
 
-bool DbIsSoundText(std::string_view text)
-{
-    return OsIsUtf8(text) && std::ranges::none_of(text, OsIsBareControl);
-}
-
 EOSSTS DbProfileText::Read(const char* path, size_t size)
 {
     char* read = nullptr;

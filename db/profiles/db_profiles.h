@@ -43,8 +43,6 @@ private:
 // What a profile file holds, as documents can hold it: a line or content that isn't UTF-8 is Latin-1, and what XML can't
 // hold becomes "?".
 std::string DbSoundText(std::string_view text, bool keepcontrols = false);
-// Whether a name that comes from outside needs none of that.
-bool DbIsSoundText(std::string_view text);
 
 // A profile file's sound text. A document ends with a zero byte that belongs to it.
 struct DbProfileText {

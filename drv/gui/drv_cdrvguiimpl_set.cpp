@@ -14,6 +14,7 @@
 #include "drv/drv_scopes.h"
 #include "drv/gui/drv_cdrvguiimpl.h"
 #include "os/core/os_habits.h"
+#include "os/core/text/os_utf8.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ bool SetIsPreviewOn(CDatabase* database)
 
 bool SetIsWritable(const std::string& value)
 {
-    return value.size() < kSetValueBytes && value.find("]]>") == value.npos;
+    return value.size() < kSetValueBytes && OsIsDocumentText(value) && value.find("]]>") == value.npos;
 }
 
 void SetLogDifferences(const DrvLinks& links)

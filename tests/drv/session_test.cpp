@@ -87,7 +87,8 @@ TEST_F(Session, ChangesSettings)
     EXPECT_EQ(Set("nosuchsetting", "1"), "notavailable");
     EXPECT_EQ(Set("", ""), "notavailable");
     EXPECT_EQ(Set("printerwritesequencemessage1", "no printing, no text"), "notavailable");
-    EXPECT_EQ(Set("printerwritesequencemessage1", "a]]>b"), "badvalue");
+    for (const char* const text : {"a]]>b", "Gr\xFC\xDF", "a\x01"})
+        EXPECT_EQ(Set("printerwritesequencemessage1", text), "badvalue") << text;
     EXPECT_EQ(Status("get", "<id>nosuchsetting</id>"), "notavailable");
     EXPECT_EQ(Status("set", "<id>imageformat</id><windowtag>rearcolor_00</windowtag><value>rgb_24</value>"), "success");
     EXPECT_EQ(Status("set", "<id>imageformat</id><windowtag>nowhere</windowtag><value>rgb_24</value>"), "notavailable");

@@ -1,6 +1,7 @@
 #pragma once
 // Which bytes from outside a document can hold.
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <iterator>
@@ -38,4 +39,9 @@ inline bool OsIsUtf8(std::string_view text)
 inline bool OsIsBareControl(unsigned char c)
 {
     return c < ' ' && c != '\t' && c != '\n' && c != '\r';
+}
+
+inline bool OsIsDocumentText(std::string_view text)
+{
+    return OsIsUtf8(text) && std::ranges::none_of(text, OsIsBareControl);
 }
