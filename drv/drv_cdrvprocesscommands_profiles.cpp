@@ -27,7 +27,8 @@ const char* CDrvProcessCommands::Keep()
     const auto isknown = [](const Argument& one) {
         return one.name == "id" || one.name == "text" || one.name == "filename";
     };
-    if (what.ends_with(" profile") && (!std::ranges::all_of(m_arguments, isknown) || (text && strstr(text, "]]>"))))
+    const auto endscdata = [](const char* one) { return one && strstr(one, "]]>"); };
+    if (what.ends_with(" profile") && (!std::ranges::all_of(m_arguments, isknown) || endscdata(text) || endscdata(file)))
         return Answer("badvalue");
 
     // Without a name the current profile takes the current settings. The settings window asks for the same, and goes on when

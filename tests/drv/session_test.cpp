@@ -72,7 +72,7 @@ TEST_F(Session, TakesAProfilesNameOnlyAsAName)
     EXPECT_EQ(Status("create", "<id>profile</id><text><![CDATA[<interfaceclose/>]]></text>"), "success");
     EXPECT_EQ(Element(Send("get", "<id>profileitem</id>"), "value"), "<interfaceclose/>");
     for (const char* const command : {"create", "rename", "destroy"})
-        for (const char* const name : {"<value>Name</value>", "<text>a]]>b</text>"})
+        for (const char* const name : {"<value>Name</value>", "<text>a]]>b</text>", "<filename>a]]>b</filename>"})
             EXPECT_EQ(Status(command, std::string("<id>profile</id>") + name), "badvalue") << command << name;
 }
 
