@@ -241,7 +241,7 @@ EDEVSTS CDevDevice::SetSortingFeature(EDB_SORTER_FEATURE, const char* text)
     return DevIsMissing(text, "a_szXml") ? DEV_STS_FAIL : SendText(nullptr, nullptr, text);
 }
 
-// It has no panel either.
+// A flatbed accessory has no panel.
 EDEVSTS CDevDevice::SetOcpButtons(const char* text)
 {
     OsLogDebugAt(OS_LOG_ENTRY, ">>> CDevDevice::SetOcpButtons()");

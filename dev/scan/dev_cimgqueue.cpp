@@ -71,7 +71,7 @@ EDEVSTS CImgQueue::Push(EDEVSTS status, const char* report, const char* extra, i
     const Depth depth(m_pushes);
 
     // The assistant's own entries aren't offered to it again.
-    if (m_assistant && status != DEV_STS_USERINPUT && m_pushes == 1 && IsTakenByAssistant(status, report, extra))
+    if (m_assistant && status != DEV_STS_USERINPUT && m_pushes == 1 && OfferToAssistant(status, report, extra))
         return DEV_STS_SUCCESS;
 
     const EDEVSTS result = Append(status, report, extra, imagecount, pagecount, pageimagecount, pagesidecount);
@@ -80,7 +80,7 @@ EDEVSTS CImgQueue::Push(EDEVSTS status, const char* report, const char* extra, i
     return result;
 }
 
-bool CImgQueue::IsTakenByAssistant(EDEVSTS status, const char* report, const char* extra)
+bool CImgQueue::OfferToAssistant(EDEVSTS status, const char* report, const char* extra)
 {
     OsLogDebug("imgqueue: check driver assistant");
     OsDelete(m_lastaction);

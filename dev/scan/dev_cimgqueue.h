@@ -71,7 +71,7 @@ private:
     Slot& At(int index) { return m_slots[static_cast<size_t>(m_first + index) % m_slots.size()]; }
     EDEVSTS Append(EDEVSTS status, const char* report, const char* extra, int imagecount, int pagecount, int pageimagecount,
                    int pagesidecount);
-    bool IsTakenByAssistant(EDEVSTS status, const char* report, const char* extra);
+    bool OfferToAssistant(EDEVSTS status, const char* report, const char* extra);  // true when it has taken it
     void Free(Slot& slot);
     void DumpInternal(EIMGQDUMP which);
 

@@ -100,7 +100,7 @@ OsUsbHttpReply COsUsbHttp::RequestUsb(const OsUsbHttpRequest& request, const std
         OsLogError("event>>> rsp <osusb null>...");
         return {OS_STS_FAIL};
     }
-    if (!m_pod->handover.HasScanner())
+    if (!m_pod->handover.HoldScanner())
         return {OS_STS_BUSY};
 
     const char tag = request.method == "DELETE" ? kOsUsbTagDelete : kOsUsbTagRequest;

@@ -216,7 +216,7 @@ bool COsUsbHttp::WaitForScanner()
 {
     while (!m_pod->stop && !m_pod->lost) {
         m_pod->programannounced = false;
-        if (m_pod->handover.HasScanner())
+        if (m_pod->handover.HoldScanner())
             return true;
         Wait(kUsbChannelSuspendedLookMs);
     }
@@ -240,7 +240,7 @@ EOSSTS COsUsbHttp::ReadUsb()
         if (!goeson)
             break;
     }
-    if (!m_pod->lost && m_pod->handover.HasScanner())  // else the registration stays: we must not disturb a scan
+    if (!m_pod->lost && m_pod->handover.HoldScanner())  // else the registration stays: we must not disturb a scan
         DeleteApiScannerEvent(/*drain=*/false, /*retry=*/false, /*once=*/false);
     m_pod->registered = false;
     if (!m_pod->lost && !m_pod->release)

@@ -71,7 +71,7 @@ void OsUsbHandOver::SetStartedProgram(unsigned long pid)
     m_started = pid;
 }
 
-bool OsUsbHandOver::HasScanner()
+bool OsUsbHandOver::HoldScanner()
 {
     CheckProgramInfo();
     if (!m_suspended)

@@ -18,8 +18,9 @@ public:
     void SuspendForPress();                     // until SetStartedProgram, and then for as long as that program runs
     void SetStartedProgram(unsigned long pid);  // one that doesn't exist ends the wait
     void LetGo() { Suspend(); }                 // until the channel next needs the scanner
-    // Looks for applications that have come or gone. True when the channel has the scanner.
-    bool HasScanner();
+    // Lets go for an application that has come, and takes the scanner again when nobody needs it any more. True when the
+    // channel has it.
+    bool HoldScanner();
     // The scanner keeps the presses that it can't deliver meanwhile. What comes right after a program or an application has
     // given it back was meant for nobody.
     bool IsJustBack() const;
