@@ -51,9 +51,9 @@ function(suite_check_sources)
   add_custom_command(TARGET driver POST_BUILD VERBATIM
     COMMAND ${CMAKE_COMMAND} -E env ZOR_NOLOGGING=1 ASAN_OPTIONS=detect_leaks=0 $<TARGET_FILE:dezcompile>
       $<TARGET_FILE:driver> ${generated}/db/built ${generated}/dez ${compiled}
-    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/database.brant ${generated}/resources/driver/DATABASE
-    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/lookup.brant ${generated}/resources/driver/LOOKUP
-    COMMAND ${CMAKE_COMMAND} -E compare_files ${compiled}/labels.brant ${generated}/resources/driver/LABELS)
+    COMMAND cmp ${compiled}/database.brant ${generated}/resources/driver/DATABASE
+    COMMAND cmp ${compiled}/lookup.brant ${generated}/resources/driver/LOOKUP
+    COMMAND cmp ${compiled}/labels.brant ${generated}/resources/driver/LABELS)
 endfunction()
 
 # A second driver file for the tests of the capabilities' rules: its default database holds every capability, also those
