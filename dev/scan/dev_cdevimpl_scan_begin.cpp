@@ -20,15 +20,6 @@ namespace {
 
 constexpr EDBBIN kScanBins[] = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// Their colour images of 600 dpi and more are so large that only two may be on their way.
-constexpr const char* kScanLargeImageModels[] = {"Demo_1015", "Demo_1016"};
-
-bool ScanIsLargeImageModel(CDatabase* database)
-{
-    const char* const model = database->ConfigGetString("model", DB_CONFIGTARGET_ADF);
-    return model && std::ranges::any_of(kScanLargeImageModels, [=](const char* name) { return !strcmp(name, model); });
-}
-
 struct ScanCacheSize {
     int size;
     bool duplex;
@@ -43,7 +34,8 @@ ScanCacheSize ScanUsualCacheSize(CDatabase* database, bool paperondemand)
         return {2, false};
     if (paperondemand)
         return {2, true};
-    if (ScanIsLargeImageModel(database) &&
+    // Some models' images are so large that only two may be on their way.
+    if (database->ConfigExists("largeimages", DB_CONFIGTARGET_MODEL) &&
         DevScanValue(database, DB_BIN_COLOR_FRONT, DB_ID_IMAGEFORMAT) == DB_ID_IMAGEFORMAT_ENUM_RGB_24 &&
         DevScanValue(database, DB_BIN_COLOR_FRONT, DB_ID_XRESOLUTION) >= DB_ID_XRESOLUTION_ENUM_600) {
         OsLogDebugAt(OS_LOG_DEVICEIO, "### lCacheSize reduced for large images...%d", 2);

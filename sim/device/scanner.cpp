@@ -144,9 +144,9 @@ std::string Scanner::InterfaceOpen(const Element&, std::string& reports)
     m_settings.RemoveSorting(m_script.lacks);
     m_settings.Add("ecdo", {"(none)"});
     m_settings.Add("ecdo", {std::begin(kDropoutColors), std::end(kDropoutColors)});
-    reports += Tag("reportconfig",
-                   Tag("model", std::string(m_flatbed ? "Demo 1001" : "Demo 1000")) + Tag("wire", std::string("usb")) +
-                       (m_script.lacks == "serialnumber" ? "" : Tag("serialnumber", ValueOf("serialnumber"))));
+    reports +=
+        Tag("reportconfig", Tag("model", m_flatbed ? "Demo 1001" : m_script.model) + Tag("wire", std::string("usb")) +
+                                (m_script.lacks == "serialnumber" ? "" : Tag("serialnumber", ValueOf("serialnumber"))));
     if (!m_flatbed && !m_script.accessory.empty())
         reports += Tag("reportresource", Tag("flatbed", m_script.accessory) +
                                              Tag("resource", Tag("devicetype", std::string("flatbedaccessory")) +

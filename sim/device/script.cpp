@@ -51,6 +51,8 @@ Script Script::Read()
             continue;
         if (word == "inquiry") {
             words >> script.inquiry;
+        } else if (word == "model") {
+            std::getline(words >> std::ws, script.model);
         } else if (word == "lacks") {
             words >> script.lacks;
         } else if (word == "accessory") {

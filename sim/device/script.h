@@ -4,6 +4,7 @@
 // paper jam is cleared by taking its line out.
 //
 //     inquiry everything        the scanner is the one of sim/models/everything.xml (feeder, everything, flatbed)
+//     model Demo 1015           it reports that model of db/data/models.tsv (at first Demo 1000)
 //     lacks paperdetectable     its inquiry doesn't name this feature, or has no such block: sortpatch
 //                               (serialnumber: it tells that one only when it is asked)
 //     accessory zor_platen      a flatbed accessory with a module of its own, in the lib folder of that model
@@ -72,6 +73,7 @@ struct ScriptPad {
 
 struct Script {
     std::string inquiry = "feeder";
+    std::string model = "Demo 1000";
     std::string lacks;
     std::string accessory;
     int lampseconds = 0;

@@ -44,6 +44,17 @@ TEST_F(Scan, FeedsOnByItselfWhenAskedTo)
     EXPECT_EQ(ImageEnds().size(), 8u);
 }
 
+TEST_F(Scan, HasOnlyTwoLargeImagesOnTheirWay)
+{
+    setenv("ZOR_FORCEAUTOSCAN", "1", 1);  // else there are never more
+    Open("inquiry everything\nmodel Demo 1015\n");
+    for (const auto& [resolution, images] : {std::pair{"300_dpi", "6"}, {"600_dpi", "2"}}) {
+        ASSERT_EQ(Set("imageresolutionx", resolution), "success");
+        EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+        EXPECT_NE(module.Log().find(std::string("<imagebuffercount>") + images + "<"), std::string::npos) << resolution;
+    }
+}
+
 TEST_F(Scan, KeepsBlankPagesToItself)
 {
     Open("inquiry everything\n");

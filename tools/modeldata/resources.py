@@ -28,7 +28,9 @@ def model_configuration(catalogue):
         if model["elevator"] == "yes":
             lines += ["<enum><id>papersourcedefault</id><value>elevator500</value></enum>",
                       "<enum><id>papersourcedefaultflatbed</id><value>elevator500flatbed</value></enum>"]
-        lines += ["<supported><id>zirivimageformatbw</id><id>uiskipresourcebeginend</id></supported>", "</reportinquiry>"]
+        large = "<id>largeimages</id>" if model["largeimages"] == "yes" else ""
+        lines += [f"<supported><id>zirivimageformatbw</id><id>uiskipresourcebeginend</id>{large}</supported>",
+                  "</reportinquiry>"]
         if model["elevator"] == "yes":
             lines += ["<db><enum id='DB_ID_HALFTONES'><bin id='DB_BIN_BITONAL_FRONT'>"
                       "<default>DB_ID_HALFTONES_ENUM_AUTOATPBASIC</default></bin></enum></db>"]
