@@ -35,6 +35,7 @@ class Value(NamedTuple):
 
 
 class Capability(NamedTuple):
+    """A row of capabilities.tsv, without its notes for whoever changes the table."""
     id: int
     symbol: str        # DB_ID_...
     item: str          # class of its item
