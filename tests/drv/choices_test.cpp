@@ -212,6 +212,11 @@ TEST_F(Choices, OfOneSideReachTheOther)
     EXPECT_EQ(Pages(), "front bw 200_dpi rear rgb_24 200_dpi ");
     Choose({"profile=Flatbed", "papersource=adf"});
     EXPECT_EQ(Pages(), "front rgb_24 200_dpi rear rgb_24 200_dpi ");
+
+    Choose({"profile=Default", "papersource=adfflatbed", "inputdocument=onesidedrear"});
+    EXPECT_EQ(Status("create", "<id>profile</id><text>Either source</text>"), "success");
+    Choose({"profile=Default", "profile=Either source"});
+    EXPECT_EQ(Current("papersource"), "adfflatbed") << "it waits for the fronts";
 }
 
 // And back: what only the flatbed asked for doesn't stay.

@@ -112,8 +112,8 @@ EDBSTS CPAPERSOURCE::FixCurrent()
             }
         break;
     case DB_ID_CAMERAENABLE:
-        // The flatbed scans fronts only.
-        if (DbValueInWindow0(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT) == kDbFalse &&
+        // The flatbed scans fronts only. A profile has the source that its user left beside his rears.
+        if (!DbIsProfileApplied() && DbValueInWindow0(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT) == kDbFalse &&
             DbValueInWindow0(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT) == kDbFalse && is(DB_ID_PAPERSOURCE_ENUM_AUTO) &&
             HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADF))
             SetCurrentLong(DB_ID_PAPERSOURCE_ENUM_ADF);
