@@ -171,6 +171,11 @@ EOSSTS CDbProfileListImpl::CreateFile(const NewProfile& wanted)
         COsTime::Sleep(kWaitMs, OS_UNIT, __LINE__);
     }
 
+    const bool existed = COsFile::Exists(filename.c_str());
+    if (m_full && !existed) {
+        OsLogError("there are too many profiles for another one...<%s>", filename.c_str());
+        return OS_STS_FAIL;
+    }
     CDbProfileItem* const item = NewItem(OS_CFGPATHMODE_USER, filename.c_str(), wanted.graphicfilename);
     if (!item)
         return OS_STS_FAIL;
@@ -192,7 +197,6 @@ EOSSTS CDbProfileListImpl::CreateFile(const NewProfile& wanted)
     if (wanted.name)
         item->SetOnlyName(wanted.name);
 
-    const bool existed = COsFile::Exists(filename.c_str());
     const EOSSTS status = item->SaveNew(wanted.withsettings ? m_items[0] : nullptr, installed);
     // The version of an installed profile that has been deleted gives way.
     unsigned slot = Find([&](const CDbProfileItem& other) { return filename == other.GetFilename(); });

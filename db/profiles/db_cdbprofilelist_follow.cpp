@@ -64,8 +64,10 @@ void CDbProfileListImpl::ReadFolder()
     const Files former = std::exchange(m_files, {});
     const uid_t user = geteuid();
     OsDamagedFiles damaged;
-    for (const OsSharedFile& found : OsListSharedFiles(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED),
-                                                       kDbProfileEnding, kMostProfiles)) {
+    const std::vector<OsSharedFile> files =
+        OsListSharedFiles(DbProfilePath(OS_PATH_WRITEABLE_FOLDER_MODELDIR_PROFILES_SHARED), kDbProfileEnding, kMostProfiles);
+    m_full = files.size() == kMostProfiles && !files.back().foreign;
+    for (const OsSharedFile& found : files) {
         if (damaged.AreEnough(found))
             break;
         File file = {found.stamp, false, found.owner == user || (!found.foreign && user == 0), m_files.size()};

@@ -164,7 +164,8 @@ private:
     bool m_folderchanged = false;
     Files m_files;
     OsFileStamp m_folder;
-    int m_language = 0;  // in which the profiles were told apart
+    bool m_full = false;  // one more of the user's own profiles would be left out of the list
+    int m_language = 0;   // in which the profiles were told apart
     std::weak_ptr<DbProfileFolder> m_turn;
     Revisions m_applied = {};
     bool m_counted = false;      // choosing the current profile again changes numbers

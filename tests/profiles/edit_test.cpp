@@ -4,6 +4,7 @@
 
 #include "db/core/db_snapshot.h"
 #include "db/sorting/db_cdbsorter.h"
+#include "os/config/os_coscfg_text.h"
 #include "os/core/os_habits.h"
 #include "os/core/text/os_coslocale.h"
 #include "tests/profiles/profiles_fixture.h"
@@ -467,6 +468,27 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
 }
 
 // What comes back in the next session must not look done.
+TEST_F(Profiles, OneThatNoSessionWouldListIsRefused)
+{
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
+    ASSERT_EQ(Database()->ProfileCreate("A", nullptr), 0);
+    const std::string own = OsTestInstallation::Read(Folder(*Files().begin()));
+    for (int copy = 1; copy < 1000; ++copy) {
+        const std::string name = std::to_string(copy);
+        OsTestInstallation::Write(Folder(name + ".profile"),
+                                  OsCfgReplaceAll(own, "<![CDATA[A]]>", "<![CDATA[" + name + "]]>"));
+    }
+    Restart();
+    EXPECT_EQ(Database()->ProfileSetCurrent("A"), 0);
+    SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 8);
+    EXPECT_NE(Database()->ProfileCreate("B", nullptr), 0);
+    EXPECT_EQ(Database()->ProfileCreate(nullptr, nullptr), 0);  // saves the current one
+    std::filesystem::remove(Folder("1.profile"));
+    EXPECT_EQ(Database()->ProfileCreate("B", nullptr), 0);
+    Restart();
+    EXPECT_TRUE(Shown().contains("B"));
+}
+
 TEST_F(Profiles, ProtectedFolderIsNoSuccess)
 {
     const OsTestLastResort last;
