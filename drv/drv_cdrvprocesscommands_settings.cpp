@@ -197,6 +197,9 @@ const char* CDrvProcessCommands::Get()
         // The scanner was asked for a value that lives there, and didn't tell it.
         if (const EDEVSTS refusal = dev->GetDeviceStatusCallback())
             return Answer(refusal);
+        // Each line that doesn't fit costs one in the log.
+        if (m_driver->GetDatabase()->GetXmlTask()->IsError(/*a_blReset=*/false))
+            break;
     }
     return EndReply();
 }
