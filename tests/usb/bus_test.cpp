@@ -62,6 +62,16 @@ protected:
         return read;
     }
 
+    // As on a bad cable: the device stays, and does from then on what the line says.
+    void FailATransfer(const std::string& line = "")
+    {
+        auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
+        if (!line.empty())
+            m_scanner.Do(line);
+        m_scanner.Do("fail");
+        EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    }
+
     // As the device that is open tells it.
     static std::string SerialNumber(TransportClient& client, size_t room = 255)
     {
@@ -239,13 +249,11 @@ TEST_P(Bus, AReturnOutlastsAnotherComputerAndHoldsUpNobody)
     }
 }
 
-// As on a bad cable. The device stays, so no news of its return will come.
+// No news of its return will come.
 TEST_P(Bus, AfterAFailedTransferTheScannerIsThereForAllAgain)
 {
     ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
-    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
-    m_scanner.Do("fail");
-    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    FailATransfer();
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_EQ(TransportClient().Open(), OS_STS_SUCCESS);
@@ -256,10 +264,7 @@ TEST_P(Bus, AfterAFailedTransferTheScannerIsThereForAllAgain)
 TEST_P(Bus, AScannerThatHangsHoldsUpNobodyForLong)
 {
     ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
-    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
-    m_scanner.Do("stall lockin 600000");
-    m_scanner.Do("fail");
-    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    FailATransfer("stall lockin 600000");
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("Device has been added"); }));
     EXPECT_LT(TransportMs([&] { EXPECT_EQ(m_client->usb.IsLocked(), 0); }), 20000);
     m_scanner.Do("stall lockin 0");
@@ -285,10 +290,7 @@ TEST_P(Bus, AReplyThatComesTooLateIsNotTheNextAnswer)
 TEST_P(Bus, ASlowScannerComesBackAllTheSame)
 {
     ASSERT_EQ(m_client->Open(), OS_STS_SUCCESS);
-    auto read = WaitingRead(OS_USBIOCTL_IMAGEFRONT, "imagefront");
-    m_scanner.Do("think 14000");
-    m_scanner.Do("fail");
-    EXPECT_EQ(read.get().status, OS_STS_OFFLINE);
+    FailATransfer("think 14000");
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     m_scanner.Do("think 0");
     EXPECT_EQ(m_client->usb.IsLocked(), 0);  // the unlock that ends the return drops unread replies

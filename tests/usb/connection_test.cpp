@@ -63,6 +63,14 @@ protected:
         const std::string moved = Replace(Replace(device, m_scanner->Address(), m_elsewhere->Address()), "ether>", "wifi>");
         return Replace(list, device, Replace(device, m_scanner->Serial(), "10000002") + moved);
     }
+    // The scanner moves, and refuses the first lock there.
+    void MoveAndRefuse()
+    {
+        m_client->usb.Unlock();
+        Elsewhere().Do("lock notowner 1");
+        WriteList(MovedList());
+        ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    }
 
     OsTestInstallation m_installation;
     std::optional<OsTestScanner> m_scanner;
@@ -362,10 +370,7 @@ TEST_F(Connection, ACloseDoesNotWaitForAScannerThatHangs)
 TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
 {
     Open({.net = true});
-    m_client->usb.Unlock();
-    Elsewhere().Do("lock notowner 1");
-    WriteList(MovedList());
-    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    MoveAndRefuse();
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_EQ(m_client->usb.IsLocked(), 0);
     EXPECT_TRUE(m_client->Works());
@@ -376,10 +381,7 @@ TEST_F(Connection, AMoveThatCannotBeOpenedIsToldWhenItCan)
 TEST_F(Connection, ALockAfterAMoveThatFailedLeavesItOpen)
 {
     Open({.net = true});
-    m_client->usb.Unlock();
-    Elsewhere().Do("lock notowner 1");
-    WriteList(MovedList());
-    ASSERT_TRUE(OsTestWaitUntil([&] { return m_installation.IsLogged("DeviceLock failed...16"); }));
+    MoveAndRefuse();
     ASSERT_TRUE(OsTestWaitUntil([&] { return m_client->usb.Lock(0) == OS_STS_SUCCESS; }));
     EXPECT_THAT(m_client->Changes(2), ElementsAre("gone", "back"));
     EXPECT_TRUE(m_client->Works());
