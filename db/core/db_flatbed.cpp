@@ -17,6 +17,13 @@ auto FlatbedFind(Values& values, const CDbDatum* datum)
     return std::ranges::find(values, datum, [](const auto& value) { return value.datum; });
 }
 
+template <class Values>
+void FlatbedNote(Values& values, CDbDatum* datum, int value)
+{
+    std::erase_if(values, [=](const auto& one) { return one.datum == datum; });
+    values.push_back({datum, value});
+}
+
 std::vector<int32_t> FlatbedStateOf(CDbDatum* datum)
 {
     std::vector<int32_t> state;
@@ -92,14 +99,10 @@ void DbFlatbed::NoteChoice(CDbDatum* datum, bool changed)
 
 void DbFlatbed::Note(CDbDatum* datum, int value)
 {
-    const auto note = [&](std::vector<Choice>& choices) {
-        std::erase_if(choices, [=](const Choice& choice) { return choice.datum == datum; });
-        choices.push_back({datum, value});
-    };
     if (datum->GetId() == DB_ID_FRAMEXOFFSET || datum->GetId() == DB_ID_FRAMEWIDTH)
-        note(m_placed);
+        FlatbedNote(m_placed, datum, value);
     if (m_on && datum->GetId() != DB_ID_PAPERSOURCE && datum->GetDataType() == DB_DATATYPE_LONG && !datum->LivesInScanner())
-        note(m_chosen);
+        FlatbedNote(m_chosen, datum, value);
 }
 
 // In the feeder, a page that is chosen takes the place of the user's own frame, and so do rules. On the flatbed the feeder's
@@ -224,6 +227,14 @@ bool DbFlatbed::IsPlaced(CDbDatum* offset) const
         if (iscutoutof(sizes->GetDefaultItem(i)))
             return false;
     return true;
+}
+
+void DbFlatbed::KeepPlaced()
+{
+    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
+            if (CDbDatum* const offset = DbFindSupported(window, DB_ID_FRAMEXOFFSET, bin); offset && IsPlaced(offset))
+                FlatbedNote(m_placed, offset, offset->GetCurrentLongNoCallback());
 }
 
 bool DbFlatbed::HasPlaced(EDBID length, int value) const

@@ -349,6 +349,16 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
         Choose({"profile=Default", "profile=" + offset, "papersource=flatbed"});
         EXPECT_EQ(Current("imageoffsetx"), offset);
     }
+
+    // Nor does a file in which an application keeps its settings.
+    Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=3600", "imageoffsetx=1200"});
+    const std::string file = Send("get", "<id>datafile</id><value>profileall</value>");
+    Choose({"profile=Default"});
+    EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(file, "filename") +
+                                "</filename><datasize>" + Element(file, "datasize") + "</datasize>"),
+              "success");
+    Choose({"papersource=flatbed"});
+    EXPECT_EQ(Current("imageoffsetx"), "1200");
 }
 
 // With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
