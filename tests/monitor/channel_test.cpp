@@ -241,6 +241,25 @@ TEST_F(ChannelFilter, SettlesWithTheUsbDevicesAndTheNetworkSideOfTheAttachedScan
     EXPECT_EQ(OsFilterFollowSettings(path, other, scanner), OS_STS_UPDATE);
 }
 
+// A suspended program may let go of it at any moment.
+TEST_F(ChannelFilter, KeepsThePairingWhileAnotherProgramHoldsIt)
+{
+    const std::string path = m_filters + "zor_pilvo.filter";
+    const std::string paired = "<devicelist><device><ether><hostname>scan1</hostname></ether></device></devicelist>";
+    Write(path, paired);
+    COsFile holder;
+    holder.SetLocksOwnedByFile(true);
+    ASSERT_EQ(holder.Open(path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE), 0);
+    ASSERT_EQ(holder.Lock(0, 1, 0), 0);
+    std::thread release([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(7));  // the read has been given up, a write would still wait
+        holder.Close();
+    });
+    COsUsbHttp::PrimeFilterFile(false, nullptr, nullptr);
+    release.join();
+    EXPECT_THAT(Read(path), HasSubstr("scan1"));
+}
+
 TEST(ChannelFrames, CarryLengthAndTagAndTellTheStatusOnlyByItsOwnLine)
 {
     using namespace std::string_literals;

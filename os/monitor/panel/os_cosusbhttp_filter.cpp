@@ -75,7 +75,11 @@ bool PrimeFilter(const char* filterpath, const char* deviceconfig)
     const bool given = filterpath && *filterpath;
     const std::string path = given ? filterpath : OsCfgPath(OS_PATH_WRITEABLE_FILE_VELMOND_MODELDIR_FILTER);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: path %s...<%s>", given ? "arg" : "get", path.c_str());
-    const std::string former = OsUsbReadList(path, kPrimeLockMs);
+    std::string former;
+    if (OsUsbReadList(path, kPrimeLockMs, former) == OS_STS_BUSY) {  // it may hold a pairing
+        OsLogError("another program keeps the filter locked...<%s>", path.c_str());
+        return false;
+    }
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filterold...<%s>", PrimeShown(former));
     const std::string filter = OsFilterAsPrimed(former, config);
     OsLogDebug("COsUsbHttp::PrimeFilterFile: filternew (updated)...<%s>", PrimeShown(filter));
