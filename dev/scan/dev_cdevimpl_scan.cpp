@@ -22,7 +22,8 @@ constexpr int kScanPollMs = 10;
 constexpr int kScanStartMs = 5000;
 constexpr int kScanEndStartMs = 1000;
 constexpr int kScanEndMs = 3000;
-constexpr int kScanEndSlowMs = 7000;  // more for image processing that is busy with a large image
+constexpr int kScanEndSlowMs = 7000;   // more for image processing that is busy with a large image
+constexpr int kScanModuleMs = 130000;  // a scanner that hangs holds the module for two minutes
 
 // One end of a scan at a time, whichever device it is. Held for seconds, so it sleeps.
 std::mutex s_scanEnd;
@@ -38,7 +39,8 @@ void ScanBreakThread(CDevImpl& devimpl, COsThread* thread)
         if (thread->ThreadWait(kLookMs) == OS_STS_SUCCESS)
             return;
     }
-    thread->Stop(false, kScanEndMs);
+    // One that came back from the module later would go on with objects that are gone.
+    thread->Stop(false, kScanModuleMs);
 }
 
 // Whether there was one.

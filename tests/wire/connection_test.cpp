@@ -85,6 +85,24 @@ TEST_P(Connection, IsMissingAtTheOpen)
     EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
 }
 
+class Hanging : public Connection {};
+
+// The scan's thread waits in a transfer, which nothing can break off, and must not go on with that scan afterwards.
+TEST_P(Hanging, IsLeftInMidScan)
+{
+    std::string script;
+    for (int sheet = 0; sheet < 20; ++sheet)
+        script += "sheet\npause 300\n";
+    Open(script);
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EXPECT_EQ(Element(Next(), "status"), "success");
+    scanner->Do("stall bulkin 20000");
+    EXPECT_EQ(Status("scanend"), "success");
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+}
+
+INSTANTIATE_TEST_SUITE_P(On, Hanging, testing::Values("usb"), WireTest::Name);
+
 INSTANTIATE_TEST_SUITE_P(On, Connection, testing::Values("usb", "openusb", "network", "tls"), WireTest::Name);
 
 class TwoWires : public Connection {};
