@@ -350,15 +350,29 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
         EXPECT_EQ(Current("imageoffsetx"), offset);
     }
 
-    // Nor does a file in which an application keeps its settings.
+    // Nor does a file in which an application keeps its settings. A part without the printer's says as much of the frame.
+    const auto keep = [](const std::string& part) {
+        const std::string file = Send("get", "<id>datafile</id><value>" + part + "</value>");
+        return "<id>datafile</id><value>" + part + "</value><filename>" + Element(file, "filename") +
+               "</filename><datasize>" + Element(file, "datasize") + "</datasize>";
+    };
     Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=3600", "imageoffsetx=1200"});
-    const std::string file = Send("get", "<id>datafile</id><value>profileall</value>");
+    const std::string own = keep("profileall");
     Choose({"profile=Default"});
-    EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(file, "filename") +
-                                "</filename><datasize>" + Element(file, "datasize") + "</datasize>"),
-              "success");
+    EXPECT_EQ(Status("set", own), "success");
     Choose({"papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200");
+    Choose({"profile=Default", "papersource=flatbed", "imagecroppingmode=fixed", "imagepreset=usstatement"});
+    const std::string page = keep("profilenoiaprinter");
+    Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "papersource=flatbed"});
+    EXPECT_EQ(Status("set", page), "success");
+    Choose({"papersource=adf"});
+    EXPECT_EQ(Current("imageoffsetx"), "3900") << "not where the former page was";
+    Choose({"profile=Default", "imagemerge=frontonright"});
+    const std::string merged = keep("profilenoiaprinter");
+    Choose({"profile=Default", "papersource=flatbed"});
+    EXPECT_EQ(Status("set", merged), "success");
+    EXPECT_EQ(Current("inputdocument"), "twosided") << "which the flatbed doesn't offer";
 }
 
 // With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
