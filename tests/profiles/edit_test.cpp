@@ -467,7 +467,6 @@ TEST_F(Profiles, FullDiskLeavesTheOldProfile)
     EXPECT_EQ(GetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT), 7);
 }
 
-// What comes back in the next session must not look done.
 TEST_F(Profiles, OneThatNoSessionWouldListIsRefused)
 {
     SetImage(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT, 7);
@@ -489,6 +488,7 @@ TEST_F(Profiles, OneThatNoSessionWouldListIsRefused)
     EXPECT_TRUE(Shown().contains("B"));
 }
 
+// What comes back in the next session must not look done.
 TEST_F(Profiles, ProtectedFolderIsNoSuccess)
 {
     const OsTestLastResort last;
