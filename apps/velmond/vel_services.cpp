@@ -90,15 +90,21 @@ std::string ServiceGroup(const std::string& process)
     return "";
 }
 
+// False where there is no such group: a mere ofstream would make the file then.
+bool ServiceJoin(unsigned long process, const std::string& group)
+{
+    std::fstream members(group, std::ios::in | std::ios::out);
+    return static_cast<bool>(members << process << std::flush);
+}
+
 // Else it would count as a part of the administrator's session, which systemd may clear when he logs out. The group of the
 // former service is gone with it where its desktop had made one for it alone: then it joins the user's systemd.
 void ServiceLeaveOurSession(unsigned long process, uid_t user, const std::string& group)
 {
     const std::string id = std::to_string(user);
-    std::ofstream former(group);
-    if (!(former << process << std::flush))
-        std::ofstream("/sys/fs/cgroup/user.slice/user-" + id + ".slice/user@" + id + ".service/init.scope/cgroup.procs")
-            << process;
+    if (!ServiceJoin(process, group))
+        ServiceJoin(process,
+                    "/sys/fs/cgroup/user.slice/user-" + id + ".slice/user@" + id + ".service/init.scope/cgroup.procs");
 }
 
 }  // namespace
