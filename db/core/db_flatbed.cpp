@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "db/core/db_snapshot.h"
-#include "db/items/frame/db_frame.h"
+#include "db/items/db_rules.h"
 
 namespace {
 
@@ -232,14 +232,9 @@ bool DbFlatbed::IsPlaced(CDbDatum* offset) const
 void DbFlatbed::KeepPlaced()
 {
     for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
-        for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-            CDbDatum* const offset = DbFindSupported(window, DB_ID_FRAMEXOFFSET, bin);
-            CDbDatum* const width = DbFindSupported(window, DB_ID_FRAMEWIDTH, bin);
-            if (offset && IsPlaced(offset))
+        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
+            if (CDbDatum* const offset = DbFindSupported(window, DB_ID_FRAMEXOFFSET, bin); offset && IsPlaced(offset))
                 FlatbedNote(m_placed, offset, offset->GetCurrentLongNoCallback());
-            if (width && DbIsOwnFrameOfProfile(DbGetFrame(window, bin), window, bin))
-                FlatbedNote(m_placed, width, width->GetCurrentLongNoCallback());
-        }
 }
 
 bool DbFlatbed::HasPlaced(EDBID length, int value) const

@@ -18,7 +18,7 @@ public:
     void NoteReset(CDbDatum* datum) { Note(datum, datum->GetOwnDefaultLong()); }  // the flatbed may not offer the default
     // Other settings have taken the place of all that was chosen.
     void Forget();
-    // Which offsets and widths are the user's is known from the profile's values, in whose place others come now.
+    // Which offsets are the user's is known from the profile's values, in whose place others come now.
     void KeepPlaced();
 
     // Whether a frame's offset is the user's, not left over from a page that is centred in the feeder.

@@ -362,12 +362,6 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     EXPECT_EQ(Status("set", own), "success");
     Choose({"papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200");
-    Choose({"profile=Default", "imagewidth=3600"});
-    const std::string narrow = keep("profileall");
-    Choose({"profile=Default"});
-    EXPECT_EQ(Status("set", narrow), "success");
-    Choose({"imagecroppingmode=fixed"});
-    EXPECT_EQ(Current("imageoffsetx"), "0") << "as in a profile";
     Choose({"profile=Default", "papersource=flatbed", "imagecroppingmode=fixed", "imagepreset=usstatement"});
     const std::string page = keep("profilenoiaprinter");
     Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "papersource=flatbed"});

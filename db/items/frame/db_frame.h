@@ -16,8 +16,6 @@ EDBID_CROPPINGMODE DbCroppingMode(int window, EDBBIN bin);
 bool DbIsCroppedAnew(const CDbDatum* item);
 // The page size can be left open, which a frame of the user's own needs.
 bool DbOffersFreeSize();
-// The frame is the profile's, and as far as its values tell the user has placed it.
-bool DbIsOwnFrameOfProfile(const DbFrame& frame, int window, EDBBIN bin);
 // Leaves the sizes that fit the model's sheet, and adds the user's own ones.
 void DbFitPageSizes(CDbEnum* item);
 
