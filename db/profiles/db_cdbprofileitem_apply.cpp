@@ -31,6 +31,31 @@ void ApplyKeepsACamera()
             DbStore(datum, datum->GetOwnDefaultLong());
 }
 
+// Whether the document says where a frame begins, and for which paper source.
+bool ApplyHasPlacedFrame(CDatabase* database, COsXml& xml)
+{
+    bool source = false;
+    bool offset = false;
+    for (DbXmlChildren part(xml); part.Next();)
+        for (DbXmlChildren entry(xml); entry.Next();) {
+            char keyword[64] = "";
+            if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS)
+                continue;
+            const DbLookup2* const lookup = database->LookupDriverLexicon(keyword);
+            source |= lookup && lookup->id == DB_ID_PAPERSOURCE;
+            offset |= lookup && lookup->id == DB_ID_FRAMEXOFFSET;
+        }
+    return source && offset;
+}
+
+// By the user's way, on which all comes back that the flatbed has put aside.
+void ApplyGoToFeeder(CDatabase* database)
+{
+    CDbDatum* const source = database->Find(DB_ID_PAPERSOURCE);
+    if (source && source->GetCurrentLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN)
+        database->SetCurrentLong(source, source->GetOwnDefaultLong(), false);
+}
+
 // A file that lasts as long as this does.
 struct ApplyTemporary {
     char path[512] = "";
@@ -54,7 +79,6 @@ bool DbIsPartialGroup(const char* group)
 
 EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const char* filename, unsigned size, bool quiet)
 {
-    const DbProfileState applying(m_database);
     const bool isreset = !quiet && !DbIsPartialGroup(group);
     const bool isgiven = filename && filename[0];
     const bool hasdocument = isgiven || m_filename[0];
@@ -64,6 +88,11 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     // One that can't be read leaves the settings as they are.
     if (hasdocument && ReadDocument(file, xml, isgiven ? filename : m_filename, isgiven ? size : 0) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
+    // Such a part begins where a whole profile does: the flatbed doesn't offer all sides, and has its pages elsewhere. Any
+    // other one changes only what it holds.
+    if (hasdocument && DbIsPartialGroup(group) && ApplyHasPlacedFrame(m_database, xml))
+        ApplyGoToFeeder(m_database);
+    const DbProfileState applying(m_database);
     if (isreset) {
         const EOSSTS status = ResetToDatabaseResource(false);
         if (status != OS_STS_SUCCESS) {

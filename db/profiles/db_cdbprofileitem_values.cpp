@@ -231,16 +231,6 @@ void CDbProfileListImpl::FixCurrentValueRange(EDBID id)
 EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, unsigned size)
 {
     const DbSnapshot before = m_database->Keep();
-    // This part holds all that depends on the paper source. Like a whole profile it begins in the feeder, which offers all
-    // sides, and takes the place of what was chosen.
-    if (group && strcmp(group, "profilenoiaprinter") == 0) {
-        CDbDatum* const source = m_database->Find(DB_ID_PAPERSOURCE);
-        if (source && source->GetCurrentLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN) {
-            source->SetCurrentLong(source->GetOwnDefaultLong());
-            m_database->FixCurrentAll(source);
-        }
-        m_database->GetFlatbed()->Forget();
-    }
     const EOSSTS status = Current() ? Current()->SetCurrent(m_items[0], group, filename, size, false) : OS_STS_FAIL;
     if (status != OS_STS_SUCCESS) {
         OsLogSerious("SetCurrent failed...");

@@ -350,29 +350,49 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
         EXPECT_EQ(Current("imageoffsetx"), offset);
     }
 
-    // Nor does a file in which an application keeps its settings. A part without the printer's says as much of the frame.
-    const auto keep = [](const std::string& part) {
-        const std::string file = Send("get", "<id>datafile</id><value>" + part + "</value>");
-        return "<id>datafile</id><value>" + part + "</value><filename>" + Element(file, "filename") +
-               "</filename><datasize>" + Element(file, "datasize") + "</datasize>";
-    };
+    // Nor does a file in which an application keeps its settings.
     Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=3600", "imageoffsetx=1200"});
-    const std::string own = keep("profileall");
+    const std::string file = Send("get", "<id>datafile</id><value>profileall</value>");
     Choose({"profile=Default"});
-    EXPECT_EQ(Status("set", own), "success");
+    EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(file, "filename") +
+                                "</filename><datasize>" + Element(file, "datasize") + "</datasize>"),
+              "success");
     Choose({"papersource=flatbed"});
     EXPECT_EQ(Current("imageoffsetx"), "1200");
+}
+
+// An application puts in a part of its settings while the user is on the flatbed, which has no rears to merge, and its pages
+// in the corner.
+TEST_F(Choices, OfAPartBelongToItsPaperSource)
+{
+    Open("inquiry everything\n");
+    const auto keep = [] { return Element(Send("get", "<id>datafile</id><value>profilenoiaprinter</value>"), "filename"); };
+    const auto putin = [](const std::string& part) {
+        EXPECT_EQ(Status("set", "<id>datafile</id><value>profilenoiaprinter</value><filename>" + part + "</filename>"),
+                  "success");
+    };
+    Choose({"imagemerge=frontonright"});
+    const std::string merged = keep();
+    Choose({"profile=Default", "patchtogglemode=bothsides", "papersource=flatbed"});
+    putin(merged);
+    EXPECT_EQ(Current("papersource") + " " + Current("inputdocument"), "adf twosided");
+    EXPECT_EQ(Current("patchtogglemode"), "bothsides") << "which isn't in that part";
+
     Choose({"profile=Default", "papersource=flatbed", "imagecroppingmode=fixed", "imagepreset=usstatement"});
-    const std::string page = keep("profilenoiaprinter");
-    Choose({"profile=Default", "imagecroppingmode=fixed", "imagepreset=a5", "papersource=flatbed"});
-    EXPECT_EQ(Status("set", page), "success");
-    Choose({"papersource=adf"});
-    EXPECT_EQ(Current("imageoffsetx"), "3900") << "not where the former page was";
-    Choose({"profile=Default", "imagemerge=frontonright"});
-    const std::string merged = keep("profilenoiaprinter");
+    const std::string page = keep();
     Choose({"profile=Default", "papersource=flatbed"});
-    EXPECT_EQ(Status("set", merged), "success");
-    EXPECT_EQ(Current("inputdocument"), "twosided") << "which the flatbed doesn't offer";
+    putin(page);
+    EXPECT_EQ(Current("papersource") + " " + Current("imageoffsetx"), "flatbed 0");
+    Choose({"papersource=adf"});
+    EXPECT_EQ(Current("imageoffsetx"), "3900");
+
+    // One that says nothing of the source leaves it.
+    std::string text = OsTestInstallation::Read(merged);
+    text.replace(text.find("'papersource'"), 13, "'unknown'");
+    OsTestInstallation::Write(merged, text);
+    Choose({"profile=Default", "papersource=flatbed"});
+    putin(merged);
+    EXPECT_EQ(Current("papersource"), "flatbed");
 }
 
 // With either source one frame serves both. The flatbed is the scanner's own, or an accessory.
