@@ -31,21 +31,26 @@ void ApplyKeepsACamera()
             DbStore(datum, datum->GetOwnDefaultLong());
 }
 
-// Whether the document says where a frame begins, and for which paper source.
-bool ApplyHasPlacedFrame(CDatabase* database, COsXml& xml)
+// Whether the document says that paper comes from the feeder.
+bool ApplyIsFromFeeder(CDatabase* database, COsXml& xml)
 {
-    bool source = false;
-    bool offset = false;
+    bool isfeeder = false;
     for (DbXmlChildren part(xml); part.Next();)
         for (DbXmlChildren entry(xml); entry.Next();) {
             char keyword[64] = "";
             if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS)
                 continue;
-            const DbLookup2* const lookup = database->LookupDriverLexicon(keyword);
-            source |= lookup && lookup->id == DB_ID_PAPERSOURCE;
-            offset |= lookup && lookup->id == DB_ID_FRAMEXOFFSET;
+            DbLookup2* const lookup = database->LookupDriverLexicon(keyword);
+            if (!lookup || lookup->id != DB_ID_PAPERSOURCE)
+                continue;
+            for (DbXmlChildren child(xml); child.Next();) {
+                char text[64] = "";
+                xml.NodeGetContent(text, sizeof text);
+                const DbLookup2Enum* const source = database->LookupLexiconEnum(lookup, text);
+                isfeeder = source && source->value != DB_ID_PAPERSOURCE_ENUM_PLATEN;
+            }
         }
-    return source && offset;
+    return isfeeder;
 }
 
 // By the user's way, on which all comes back that the flatbed has put aside.
@@ -88,9 +93,8 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     // One that can't be read leaves the settings as they are.
     if (hasdocument && ReadDocument(file, xml, isgiven ? filename : m_filename, isgiven ? size : 0) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
-    // Such a part begins where a whole profile does: the flatbed doesn't offer all sides, and has its pages elsewhere. Any
-    // other one changes only what it holds.
-    if (hasdocument && DbIsPartialGroup(group) && ApplyHasPlacedFrame(m_database, xml))
+    // The flatbed doesn't offer all sides that such a part can ask for. Any other one leaves the user's feeder as it is.
+    if (hasdocument && DbIsPartialGroup(group) && ApplyIsFromFeeder(m_database, xml))
         ApplyGoToFeeder(m_database);
     const DbProfileState applying(m_database);
     if (isreset) {

@@ -361,8 +361,7 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     EXPECT_EQ(Current("imageoffsetx"), "1200");
 }
 
-// An application puts in a part of its settings while the user is on the flatbed, which has no rears to merge, and its pages
-// in the corner.
+// An application puts in a part of its settings while the user is on the flatbed, which has no rears to merge.
 TEST_F(Choices, OfAPartBelongToItsPaperSource)
 {
     Open("inquiry everything\n");
@@ -378,13 +377,12 @@ TEST_F(Choices, OfAPartBelongToItsPaperSource)
     EXPECT_EQ(Current("papersource") + " " + Current("inputdocument"), "adf twosided");
     EXPECT_EQ(Current("patchtogglemode"), "bothsides") << "which isn't in that part";
 
-    Choose({"profile=Default", "papersource=flatbed", "imagecroppingmode=fixed", "imagepreset=usstatement"});
-    const std::string page = keep();
-    Choose({"profile=Default", "papersource=flatbed"});
-    putin(page);
-    EXPECT_EQ(Current("papersource") + " " + Current("imageoffsetx"), "flatbed 0");
+    // One of the flatbed leaves the feeder as its user had it.
+    Choose({"profile=Default", "inputdocument=onesidedfront", "papersource=flatbed"});
+    putin(keep());
+    EXPECT_EQ(Current("papersource"), "flatbed");
     Choose({"papersource=adf"});
-    EXPECT_EQ(Current("imageoffsetx"), "3900");
+    EXPECT_EQ(Current("inputdocument"), "onesidedfront");
 
     // One that says nothing of the source leaves it.
     std::string text = OsTestInstallation::Read(merged);
