@@ -90,23 +90,6 @@ std::string ServiceGroup(const std::string& process)
     return "";
 }
 
-// False where there is no such group: a mere ofstream would make the file then.
-bool ServiceJoin(unsigned long process, const std::string& group)
-{
-    std::fstream members(group, std::ios::in | std::ios::out);
-    return static_cast<bool>(members << process << std::flush);
-}
-
-// Else it would count as a part of the administrator's session, which systemd may clear when he logs out. The group of the
-// former service is gone with it where its desktop had made one for it alone: then it joins the user's systemd.
-void ServiceLeaveOurSession(unsigned long process, uid_t user, const std::string& group)
-{
-    const std::string id = std::to_string(user);
-    if (!ServiceJoin(process, group))
-        ServiceJoin(process,
-                    "/sys/fs/cgroup/user.slice/user-" + id + ".slice/user@" + id + ".service/init.scope/cgroup.procs");
-}
-
 }  // namespace
 
 bool VelIsService(const std::vector<std::string>& arguments)
@@ -176,6 +159,15 @@ bool VelFormerServices::Restore()
             if (const size_t end = variable.find('='); end != std::string::npos && !variable.starts_with(kServiceLog))
                 service.SpawnSetEnv(variable.substr(0, end).c_str(), variable.c_str() + end + 1);
         service.SpawnSetEnv("ZOR_DISABLEDESKTOPCHECK", "1");
+        // Else it would count as a part of the administrator's session, which systemd may clear when he logs out. The group
+        // of the former service is gone with it where its desktop had made one for it alone: then it joins the user's
+        // systemd, or that of the computer.
+        const std::string id = std::to_string(user);
+        for (const std::string& group :
+             {former.group,
+              "/sys/fs/cgroup/user.slice/user-" + id + ".slice/user@" + id + ".service/init.scope/cgroup.procs",
+              std::string("/sys/fs/cgroup/init.scope/cgroup.procs")})
+            service.SpawnAddGroup(group.c_str());
         const OsWorkingFor him(name.c_str());
         if (service.Spawn(OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER, program.c_str(), program.c_str(), "-d",
                           nullptr) != OS_STS_SUCCESS) {
@@ -183,7 +175,6 @@ bool VelFormerServices::Restore()
             continue;
         }
         restored = true;
-        ServiceLeaveOurSession(service.SpawnGetProcessId(), user, former.group);
     }
     return restored && !m_former.contains(0);
 }

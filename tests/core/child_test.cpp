@@ -1,9 +1,11 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <linux/keyctl.h>
 #include <pwd.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,6 +13,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
@@ -203,7 +206,29 @@ TEST(Child, DetachedFromRootRunsAsTheLoggedInUser)
     const passwd* const user = getpwnam("nobody");
     if (geteuid() != 0 || !user)
         GTEST_SKIP() << "needs root and the user nobody";
-    const std::string expected = std::to_string(user->pw_uid) + " " + std::to_string(user->pw_gid) + "\n";
+    const std::string id = std::to_string(user->pw_uid);
+    // In some containers not even root changes it.
+    const auto login = [](const std::string& number) {
+        std::ofstream("/proc/self/loginuid") << number;
+        return OsTestInstallation::Read("/proc/self/loginuid");
+    };
+    // Only who has the user's keyring, as at his login, sees this key of his. Some containers have no keys.
+    constexpr char kKey[] = "key-of-user";
+    const pid_t owner = fork();
+    if (owner == 0) {
+        if (setresuid(user->pw_uid, user->pw_uid, user->pw_uid) != 0)
+            _exit(1);
+        const long key = syscall(SYS_add_key, "user", kKey, "secret", 6, KEY_SPEC_USER_KEYRING);
+        constexpr long kHolderOnly = 0x3f000000;
+        constexpr long kSeconds = 60;
+        _exit(key < 0 || syscall(SYS_keyctl, KEYCTL_SETPERM, key, kHolderOnly) != 0 ||
+              syscall(SYS_keyctl, KEYCTL_SET_TIMEOUT, key, kSeconds) != 0);
+    }
+    int nokeys = 0;
+    ASSERT_EQ(waitpid(owner, &nokeys, 0), owner);
+    const std::string expected =
+        id + " " + std::to_string(user->pw_gid) + " " + login(id) + " / " + (nokeys ? "" : kKey) + "\n";
+    login("0");
     const OsTestInstallation installation;
     setenv("ZOR_USERNAME", "nobody", 1);
     const gid_t groups[] = {0, 1};
@@ -220,16 +245,26 @@ TEST(Child, DetachedFromRootRunsAsTheLoggedInUser)
             while (busy)
                 std::thread([] {}).join();
         });
+    syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
+    syscall(SYS_add_key, "user", "key-of-root", "secret", 6, KEY_SPEC_SESSION_KEYRING);
     COsThread child;
-    const EOSSTS started = ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER,
-                                    "cd " + folder + "; echo $(id -u) $(id -G) > new; mv new told");
+    // Who joins a control group that its user has frozen stops, as at a pipe that nobody reads.
+    const std::string group = folder + "/group";
+    ASSERT_EQ(mkfifo(group.c_str(), 0600), 0);
+    child.SpawnAddGroup("/nowhere");
+    child.SpawnAddGroup(group.c_str());
+    const EOSSTS started =
+        ChildRun(child, OS_SPAWNFLAGS_DETACH | OS_SPAWNFLAGS_LOGGEDINUSER,
+                 "told=\"$(id -u) $(id -G) $(cat /proc/self/loginuid) $PWD $(grep -o 'key-of-[a-z]*' /proc/keys)\"; cd " +
+                     folder + "; echo \"$told\" > new; mv new told");
     busy = false;
     for (std::thread& other : others)
         other.join();
     ASSERT_EQ(started, OS_STS_SUCCESS);
+    EXPECT_TRUE(OsTestCommand({"cat", group}).WaitFor("0"));
     while (!std::filesystem::exists(folder + "/told"))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    EXPECT_EQ(OsTestInstallation::Read(folder + "/told"), expected) << "root's groups must not stay";
+    EXPECT_EQ(OsTestInstallation::Read(folder + "/told"), expected) << "all must be the user's";
 }
 
 TEST(Child, IsNeverRootsForAUserWithoutAnAccount)

@@ -135,6 +135,12 @@ void COsThread::SpawnSetEnv(const char* name, const char* value)
     m_posthreadimpl->m_child.SetVariable(name, value);
 }
 
+void COsThread::SpawnAddGroup(const char* members)
+{
+    THREAD_FORWARD();
+    m_posthreadimpl->m_child.AddGroup(members);
+}
+
 void COsThread::SpawnClearEnv()
 {
     THREAD_FORWARD();

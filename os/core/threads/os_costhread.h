@@ -99,6 +99,8 @@ public:
 
     void SpawnSetEnv(const char* name, const char* value);  // for the next child alone
     void SpawnClearEnv();  // the next child has none of our variables, only those set for it
+    // The file "cgroup.procs" of a control group. What root starts for a user next joins the first of them that takes it.
+    void SpawnAddGroup(const char* members);
     // The program, the program again, then the child's arguments (at most 15) and a null.
     EOSSTS Spawn(int a_iSpawnFlags, const char* a_szProgram, const char* a_szArg0, ...) __attribute__((sentinel));
     bool SpawnIsRunning();

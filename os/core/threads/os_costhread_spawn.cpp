@@ -2,6 +2,8 @@
 // Starting programs: as a child of this process, with or without pipes, or detached from it.
 
 #include <fcntl.h>
+#include <linux/keyctl.h>
+#include <poll.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -209,8 +211,10 @@ struct SpawnDetachPlan {
     int report;  // where the forked processes tell how it went; the exec closes it
     bool changesuser = false;
     uid_t user = 0;
+    std::string login;  // the same as a text
     gid_t group = 0;
     std::vector<gid_t> groups;
+    std::vector<std::string> controlgroups;  // see COsThread::SpawnAddGroup
 };
 
 enum SpawnDetachStep : int { kDetachStarted, kDetachSession, kDetachFork, kDetachGroup, kDetachUser, kDetachExec };
@@ -240,6 +244,27 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     SpawnDetachExit(1);
 }
 
+static bool SpawnDetachWrite(const char* path, std::string_view text)
+{
+    const long file = syscall(SYS_openat, AT_FDCWD, path, O_WRONLY | O_CLOEXEC);
+    return file >= 0 && syscall(SYS_write, file, text.data(), text.size()) == static_cast<long>(text.size());
+}
+
+// The user may have his program load a library, which takes what is left of root's session: the folder, also when those
+// above it are closed to him, the keys, the login that the system's audit goes by, and the control group, which tells who
+// sits at the desk.
+static bool SpawnDetachLeaveSession(const SpawnDetachPlan& plan)
+{
+    SpawnDetachWrite("/proc/self/loginuid", plan.login);
+    for (const std::string& members : plan.controlgroups)
+        if (SpawnDetachWrite(members.c_str(), "0"))
+            break;
+    if (syscall(SYS_chdir, "/") != 0)
+        return false;
+    // As root, whose quota no user can use up. A system that has no keys, or lets nobody use them, has none to take.
+    return syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr) >= 0 || errno == ENOSYS || errno == EPERM;
+}
+
 [[noreturn]] static void SpawnDetachProgram(const SpawnDetachPlan& plan)
 {
     // The program shall learn how its own children end.
@@ -247,8 +272,11 @@ static void SpawnDetachTell(const SpawnDetachPlan& plan, SpawnDetachStep step, p
     if (plan.changesuser) {
         if (syscall(SYS_setgroups, plan.groups.size(), plan.groups.data()) != 0 || syscall(SYS_setgid, plan.group) != 0)
             SpawnDetachFail(plan, kDetachGroup);
-        if (syscall(SYS_setuid, plan.user) != 0)
+        if (!SpawnDetachLeaveSession(plan) || syscall(SYS_setuid, plan.user) != 0)
             SpawnDetachFail(plan, kDetachUser);
+        // A keyring of his own, with his keys in it, as at his login. Where he has no room for it, root's new one stays.
+        syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
+        syscall(SYS_keyctl, KEYCTL_LINK, KEY_SPEC_USER_KEYRING, KEY_SPEC_SESSION_KEYRING);
     }
     execve(plan.path, plan.arguments, plan.environment);
     SpawnDetachFail(plan, kDetachExec);
@@ -318,10 +346,12 @@ EOSSTS OsChildProcess::SpawnDetached(const OsServedUser& user, const std::string
         return OS_STS_FAIL;
     }
     SpawnDetachPlan plan = {path.c_str(), arguments, environment, reportend.Get()};
+    plan.controlgroups = std::exchange(m_groups, {});
     if (user.account) {
         plan.groups = OsFindUserGroups(user.name.c_str(), *user.account);
         plan.changesuser = true;
         plan.user = user.account->user;
+        plan.login = std::to_string(plan.user);
         plan.group = user.account->group;
     }
 
@@ -334,11 +364,16 @@ EOSSTS OsChildProcess::SpawnDetached(const OsServedUser& user, const std::string
         SpawnDetachIntermediate(plan);
     reportend.Reset();
 
-    // The pipe ends when the program runs or has failed to.
+    // The pipe ends when the program runs or has failed to. A control group may be frozen by its user: then it runs later.
+    constexpr int kFrozenMs = 5000;
     EOSSTS status = OS_STS_FAIL;
     SpawnDetachReport report;
     for (;;) {
-        const ssize_t count = read(reports.Get(), &report, sizeof report);
+        pollfd news = {reports.Get(), POLLIN, 0};
+        const int ready = poll(&news, 1, status == OS_STS_SUCCESS && !plan.controlgroups.empty() ? kFrozenMs : -1);
+        if (ready == 0)
+            break;
+        const ssize_t count = ready < 0 ? ready : read(reports.Get(), &report, sizeof report);
         if (count < 0 && errno == EINTR)
             continue;
         if (count != sizeof report)

@@ -23,6 +23,7 @@ public:
 
     void SetVariable(const char* name, const char* value) { m_variables.emplace_back(name, value); }
     void ClearVariables() { m_inherits = false; }
+    void AddGroup(const char* members) { m_groups.emplace_back(members); }
     EOSSTS Spawn(int flags, const char* program, const std::vector<std::string>& arguments);
     bool IsRunning();
     EOSSTS Wait(int ms);
@@ -49,10 +50,11 @@ private:
     bool IsGoneOrReplaced();
     Ready WaitForOutput(int ms);
 
-    OsVariables m_variables;    // for the next child
-    bool m_inherits = true;     // it gets this process's, too
-    pid_t m_pid = 0;            // 0: no child
-    long long m_starttime = 0;  // see OsProcessFacts
+    OsVariables m_variables;            // for the next child
+    bool m_inherits = true;             // it gets this process's, too
+    std::vector<std::string> m_groups;  // likewise, see SpawnAddGroup
+    pid_t m_pid = 0;                    // 0: no child
+    long long m_starttime = 0;          // see OsProcessFacts
     int m_exitcode = 0;
     std::string m_lines;  // output that no line was made of yet
 
