@@ -193,6 +193,7 @@ COsMonitor::~COsMonitor()
     if (record.mode == OS_USBMONITORMODE_SERVICE)
         quick.emplace();
     record.stopping = true;
+    record.listwriter.Stop(false, COsThread::kStopMs);
     record.usbwatcher.reset();
     if (record.pollerstarted) {
         record.poller->SetCommand(OS_THREADCMD_HALT, /*wake=*/true);
@@ -226,6 +227,7 @@ bool COsMonitor::StartService()
     OsMonitorDeleteLists({"usb.list", "net.list", "nic.list", "*.flatbed", "*.adf", "*.events"});
     s_blOsDeviceListUpdateFileArmed = true;
     COsUsbPnpList::MakeFile();
+    record.listwriter.Start("listwriter", ListWriterLaunchpad, this);
 
     if ((record.mask & OS_MONITORMASK_USB) && !record.usbwatcher) {
         if (!Adopt(record.usbwatcher, OsNew<COsUsbMonitor>(record.models.get())))
@@ -282,6 +284,7 @@ void COsMonitor::MonitorStop()
             return true;
         });
         s_blOsDeviceListUpdateFileArmed = false;
+        record.listwriter.Stop(false, COsThread::kStopMs);
         COsTime::Sleep(kLastWritesMs, OS_UNIT, __LINE__);
         record.online->SetOffline();
         OsMonitorDeleteLists({"usb.list", "net.list", "nic.list", "*.pnp.list", "*.flatbed", "*.adf", "*.events"});

@@ -81,7 +81,8 @@ public:
     bool CacheAdd(const OsUsbFind* found, OsUsbFind* cached, bool* existed);
     void CacheRemove(const OsUsbFind* gone);
     bool CacheRefresh();
-    bool UpdatePnpListFiles(const OsUsbFind* entry);  // of its model; null: of all
+    // Of its model; null: of all. False when one couldn't be written: then the service tries again until it is.
+    bool UpdatePnpListFiles(const OsUsbFind* entry);
 
     // ---- Where the watchers report ----
 
@@ -108,6 +109,7 @@ private:
     void UsbArrived(OsUsbFind& entry);
     void UsbDeparted(const OsUsbFind& entry);
 
+    static void* ListWriterLaunchpad(void* thread);
     static void* StaticipLaunchpad(void* thread);
     void Staticip(COsThread* thread);
 

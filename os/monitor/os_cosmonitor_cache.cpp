@@ -187,17 +187,33 @@ bool COsMonitor::CacheRefresh()
 bool COsMonitor::UpdatePnpListFiles(const OsUsbFind* entry)
 {
     OS_FORWARD(m_record, false);
+    bool written = true;
     for (const std::string& family : m_record->families) {
         if (entry && !OsCfgIsSame(family, entry->szFolder))
             continue;
         OsUsbFind only = {};
         COsString::SStrCpy(only.szFolder, sizeof only.szFolder, family.c_str());
-        COsDeviceList::UpdateFile((family + ".pnp.list").c_str(), &m_record->cache, &only, nullptr, &m_record->watched,
-                                  /*keepipv4=*/false, /*skipstatic=*/true, OS_UNIT, __LINE__);
+        written &= COsDeviceList::UpdateFile((family + ".pnp.list").c_str(), &m_record->cache, &only, nullptr,
+                                             &m_record->watched, /*keepipv4=*/false, /*skipstatic=*/true, OS_UNIT, __LINE__);
     }
     if (m_record->online)
         m_record->online->KeepOnline();
-    return true;
+    if (!written)
+        m_record->listwriter.SetEvent(1);
+    return written;
+}
+
+// Applications find a scanner only in its list. The disk may have been full, or another program have kept the list locked.
+void* COsMonitor::ListWriterLaunchpad(void* thread)
+{
+    constexpr int kAgainMs = 5000;
+    COsThread& writer = *static_cast<COsThread*>(thread);
+    const auto wait = [&writer](int ms) {
+        return writer.WaitForEvent(ms, OS_UNIT, __LINE__) != OS_STS_FAIL && writer.GetCommand() == OS_THREADCMD_RUN;
+    };
+    while (wait(-1) && wait(kAgainMs))
+        static_cast<COsMonitor*>(writer.GetArg())->UpdatePnpListFiles(nullptr);
+    return nullptr;
 }
 
 COsDeviceList* COsMonitor::MonitorGetSnapshot(bool fromfiles, bool fromcache, EOSUSBWIRE wire)

@@ -78,6 +78,7 @@ struct OsMonitorRecord {
 
     OsMonitorOwned<COsMonitorOnline> online;  // null when the construction failed
     bool serving = false;                     // the list files are this monitor's
+    COsThread listwriter;                     // sleeps until a list couldn't be written
     OsMonitorOwned<COsUsbMonitor> usbwatcher;
     OsMonitorOwned<COsDnsMonitor> discovery;
     OsMonitorOwned<COsThread> poller;

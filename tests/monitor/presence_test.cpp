@@ -1,6 +1,9 @@
 // The service's monitor without its watchers: which filters it loads, and what arrivals and departures do to its lists.
 
+#include <fstream>
+
 #include "tests/monitor/monitorhome.h"
+#include "tests/support/common/smalldisk.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -89,6 +92,21 @@ TEST_F(Presence, IsOnlineAgainWithTheNextScannerAfterTheListsFolderWasDeleted)
     Report(*monitor, OS_USBMONITORACTION_ADD, Scanner(OS_USBWIRE_USB));
     EXPECT_THAT(Listed(), ElementsAre(OS_USBWIRE_USB));
     EXPECT_TRUE(Exists(m_lists + "online"));
+}
+
+TEST_F(Presence, ListsAScannerAsSoonAsTheDiskHasRoomForIt)
+{
+    std::filesystem::create_directories(m_lists);
+    const OsTestSmallDisk disk(m_lists);
+    if (!disk)
+        GTEST_SKIP() << "needs the right to mount a file system";
+    const auto monitor = Service();
+    ASSERT_TRUE(monitor->MonitorStart(false));
+    std::ofstream(m_lists + "filler") << std::string(65536, 'x');
+    Report(*monitor, OS_USBMONITORACTION_ADD, Scanner(OS_USBWIRE_USB));
+    EXPECT_THAT(Listed(), ElementsAre());
+    std::filesystem::remove(m_lists + "filler");
+    EXPECT_TRUE(OsTestWaitUntil([this] { return Listed() == std::vector{OS_USBWIRE_USB}; }));
 }
 
 TEST_F(Presence, NamesTheUserBeforeAnyScannerComes)

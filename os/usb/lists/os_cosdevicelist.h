@@ -93,8 +93,9 @@ public:
     // ---- List files ----
 
     // Writes the list into that file of the lists folder, when it has changed. Without a list the file is deleted (the name
-    // may be a pattern), and the model's scanners with a static address in the other list count as not announced.
-    static void UpdateFile(const char* name, COsDeviceList* list, const OsUsbFind* filter, COsDnsResolver* resolver,
+    // may be a pattern), and the model's scanners with a static address in the other list count as not announced. False when
+    // the file couldn't be written.
+    static bool UpdateFile(const char* name, COsDeviceList* list, const OsUsbFind* filter, COsDnsResolver* resolver,
                            COsDeviceList* other, bool keepipv4, bool skipstatic, const char* file, int line);
     static void ClearUserPnpListFiles();
     // Whether a device library works with the service program. The text is its devicelist, which the caller frees whatever

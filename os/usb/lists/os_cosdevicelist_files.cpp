@@ -25,6 +25,7 @@ namespace {
 
 constexpr size_t kListPathSize = 512;
 constexpr int kListWriteMs = 10000;
+constexpr int kListWriteAgainMs = 1000;
 
 // These belong to no model. Every other file is named after its model's folder.
 constexpr std::string_view kListSystemEndings[] = {".displaystring", "net.list", "nic.list",
@@ -59,7 +60,8 @@ bool ListWriteFailed(EOSSTS status)
 struct ListChecksum {
     char name[64];
     uint64_t hash;
-    std::mutex writing;  // for the hash and the file
+    bool missing;        // the last write failed
+    std::mutex writing;  // for the other two and the file
 };
 
 ListChecksum s_achecksum[128];
@@ -102,10 +104,12 @@ void ListForgetStaticAddresses(COsDeviceList& list, std::string_view model)
             entry.blStaticipAnnounced = false;
 }
 
-bool ListWrite(const std::string& path, const char* text)
+// again: the last write has failed, and the log tells so. Whoever keeps the file locked has been waited for.
+bool ListWrite(const std::string& path, const char* text, bool again = false)
 {
-    const EOSSTS status = VelWriteFile(path.c_str(), text, /*quiet=*/false, /*flush=*/false, kListWriteMs);
-    if (status != OS_STS_SUCCESS)
+    const EOSSTS status =
+        VelWriteFile(path.c_str(), text, /*quiet=*/again, /*flush=*/false, again ? kListWriteAgainMs : kListWriteMs);
+    if (status != OS_STS_SUCCESS && !again)
         OsLogError("usbpnp>>> OsFileWriteFile failed...<%s> %d", path.c_str(), status);
     return status == OS_STS_SUCCESS;
 }
@@ -163,20 +167,20 @@ EOSSTS VelReadFile(const char* path, char** text, bool quiet, size_t length, siz
     return OsReadSharedText(roaming.empty() ? path : roaming.c_str(), text, quiet, length, count, locktimeout, redirection);
 }
 
-void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUsbFind* filter, COsDnsResolver* resolver,
+bool COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUsbFind* filter, COsDnsResolver* resolver,
                                COsDeviceList* other, bool keepipv4, bool skipstatic, const char* file, int line)
 {
     const std::string_view filename = name ? name : "";
     if (filename.empty() || filename.size() >= sizeof(ListChecksum::name) || filename[0] == '.' || OsUsbHas(filename, "/")) {
         OsLogError("usbpnp>>> COsDeviceList::UpdateFile: bad name...<%s>", filename.data());
-        return;
+        return true;
     }
     if (filename == "usb.list")
         ManageAccessoryFlatbed(/*text=*/nullptr, /*name=*/nullptr, /*path=*/nullptr);
     ListChecksum* const slot = ListChecksumOf(name);
     if (!slot) {
         OsLogSerious("usbpnp>>> COsDeviceList::UpdateFile: s_achecksum needs to be bigger...");
-        return;
+        return true;
     }
     const std::lock_guard writing(slot->writing);
     const std::string path = OsCfgPath(OS_PATH_WRITEABLE_FOLDER_VELMOND_LISTS) + "/" + name;
@@ -189,11 +193,11 @@ void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUs
             ListForgetStaticAddresses(*other, model);
         if (ofmodel)
             ClearUserPnpListFiles();
-        return;
+        return true;
     }
     if (!s_blOsDeviceListUpdateFileArmed) {
         OsLogDebug("usbpnp>>> COsDeviceList::UpdateFile: disarmed...<%s>", name);
-        return;
+        return true;
     }
 
     const OsPtr<char> text(CreateDeviceList(list, /*pnplist=*/false, /*single=*/nullptr, /*buffer=*/nullptr, /*size=*/0,
@@ -201,22 +205,24 @@ void COsDeviceList::UpdateFile(const char* name, COsDeviceList* list, const OsUs
                                             /*skipusb=*/OsCfgIsSame(filename, "net.list")));
     if (!text) {
         OsLogError("usbpnp>>> COsDeviceList::UpdateFile: COsDeviceList::CreateDeviceList failed...");
-        return;
+        return false;
     }
     const uint64_t hash = ListHash(text.get());
     if (hash == slot->hash && COsFile::Exists(path.c_str()))
-        return;
+        return true;
 
     if (ofmodel)
         ManageAccessoryFlatbed(text.get(), name, path.c_str());
     OsLogDebug("usbpnp>>> COsDeviceList::UpdateFile: %s %s %d %s", path.c_str(), file ? file : "", line,
                COsString::StrRedactFilterFile(text.get()));
     slot->hash = 0;  // a write that fails may leave anything
-    if (!ListWrite(path, text.get()))
-        return;
+    slot->missing = !ListWrite(path, text.get(), /*again=*/slot->missing);
+    if (slot->missing)
+        return false;
     slot->hash = hash;
     if (ofmodel)
         ListWriteUserCopy(model, text.get());
+    return true;
 }
 
 void COsDeviceList::ClearUserPnpListFiles()
