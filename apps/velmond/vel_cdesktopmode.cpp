@@ -14,6 +14,7 @@
 #include "apps/velmond/vel_cconsolemode.h"
 #include "apps/velmond/vel_cprojectinstaller.h"
 #include "apps/velmond/vel_cvelmond.h"
+#include "apps/velmond/vel_display.h"
 #include "apps/velmond/vel_services.h"
 #include "os/config/os_coscfg_ask.h"
 #include "os/core/os_habits.h"
@@ -107,6 +108,7 @@ int CDesktopMode::Run(EINTERFACELOADTYPE type)
 
     CVelmond::LookAtSessionFirst();
     GoHome();
+    VelForgetStrangersDisplay();
     OsLogDebug("start desktop for: %s", user);
     if (const int result = worker.Start(type))
         return result;

@@ -11,3 +11,7 @@ bool VelHasDisplay(pid_t process);
 // there, also where another desktop of the user lives on. The name is emptied where /proc shows it: so the service of the
 // user's own next desktop takes over, and an upgrade doesn't bring it back.
 void VelForgetLostDisplay();
+
+// At the start: a terminal that outlives its desktop, as tmux does, hands on a name where a stranger's server may answer by
+// now. Where nobody does, the name stays, as ours may be starting.
+void VelForgetStrangersDisplay();

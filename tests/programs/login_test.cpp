@@ -104,48 +104,77 @@ TEST_F(Accounts, OpenNoWindowOnAStrangersDesktop)
     setenv("PATH", "/run/bin:/usr/bin:/bin", 1);
     BindButtons({{1, Script("window", "echo \"<$DISPLAY>\" >>" + kRan)}});
     StartScanner({"--usb"});
-    const auto serve = [](const std::string& user, const std::string& path) {
+    // A display server, once it gets a line: at a socket's path or, through ssh, at a port.
+    const auto prepare = [](const std::string& user, const std::string& place) {
         Running server = Start(user, {"python3", "-uc", R"(
 import os, socket, sys
-if os.path.exists(sys.argv[1]): os.unlink(sys.argv[1])
-server = socket.socket(socket.AF_UNIX)
-server.bind(sys.argv[1])
-os.chmod(sys.argv[1], 0o777)
-server.listen(5)
+place = sys.argv[1]
+print("ready")
+input()
+if place.isdigit(): server = socket.create_server(("127.0.0.1", int(place)))
+else:
+    if os.path.exists(place): os.unlink(place)
+    server = socket.socket(socket.AF_UNIX)
+    server.bind(place)
+    os.chmod(place, 0o777)
+    server.listen(5)
 print("listens")
-while True: server.accept())",
-                                      path});
+while True:
+    server.accept()
+    print("asked"))",
+                                      place});
+        EXPECT_TRUE(server->WaitFor("ready")) << server->Output();
+        return server;
+    };
+    const auto serve = [](Running server) {
+        server->Say("");
         EXPECT_TRUE(server->WaitFor("listens")) << server->Output();
         return server;
     };
-    const Running own = serve(kUser, "/tmp/own");
-    // An earlier desktop of his has left a name behind, or he has another one.
-    for (const std::string wayland : {"/tmp/gone", "/tmp/own"}) {
-        EmptyLogs();
+    const Running own = serve(prepare(kUser, "/tmp/own"));
+    Running service = StartService();
+    ASSERT_TRUE(WaitForRegistration());
+    const auto restart = [&](const Words& words) {
+        EXPECT_EQ(service->Stop(SIGTERM), 0);
+        return PollsAfter([&] { service = Start(kUser, words); });
+    };
+    const struct {
+        std::string display, place;
+        std::string wayland;  // an earlier desktop of his has left a name behind, or he has another one
+        std::string next;     // whose desktop comes then
+    } cases[] = {{":5", "/tmp/.X11-unix/X5", "/tmp/gone", kRoot},
+                 {":5", "/tmp/.X11-unix/X5", "/tmp/own", "bert"},
+                 {"localhost:5", "6005", "/tmp/gone", "bert"}};
+    std::filesystem::create_directories("/tmp/.X11-unix");
+    std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
+    for (const auto& [display, place, wayland, next] : cases) {
+        SCOPED_TRACE(display + " " + next);
         Write(kRan, "", kRoot, 0666);
-        std::filesystem::remove("/tmp/.X11-unix/X5");
-        OsDescriptor desktop = Display(5);
-        std::filesystem::permissions("/tmp/.X11-unix", std::filesystem::perms::all);
-        const Running service = Start(kUser, {"DISPLAY=:5", "WAYLAND_DISPLAY=" + wayland, kService, "-d"});
-        ASSERT_TRUE(WaitForRegistration());
+        Running server = serve(prepare(kRoot, place));
+        Running early = prepare(next, place);  // a person may have been there for long
+        ASSERT_TRUE(restart({"DISPLAY=" + display, "WAYLAND_DISPLAY=" + wayland, kService, "-d"}));
         EXPECT_TRUE(PressStartsOnce()) << "the display server is root's, and older";
+        EXPECT_TRUE(display == ":5" || server->Output().find("asked") == std::string::npos)
+            << "ssh would start a server at its other end";
 
-        const auto next = [&](const std::string& user) {
-            desktop.Reset();
-            Running server = serve(user, "/tmp/.X11-unix/X5");
+        const auto replace = [&](Running other) {
+            server->Stop(SIGKILL);
+            server = serve(std::move(other));
             Write("/run/systemd/sessions/.1", "");  // "w" would read one without a dot
-            return server;
         };
-        Running server = next(kUser);
-        EXPECT_EQ(Run(kUser, {"DISPLAY=:5", kService, "-d"}), 0) << "which finds one that has a display";
+        replace(prepare(kUser, place));
+        EXPECT_EQ(Run(kUser, {"DISPLAY=" + display, kService, "-d"}), 0) << "which finds one that has a display";
         EXPECT_TRUE(PressStartsOnce());
-        server->Stop(SIGKILL);
 
-        server = next("bert");
+        replace(next == kRoot ? prepare(next, place) : std::move(early));
         ASSERT_TRUE(WaitForLog("opens no window there...DISPLAY"));
         EXPECT_TRUE(PressStartsOnce());
-        EXPECT_EQ(Read(kRan), "<:5>\n<:5>\n<>\n") << wayland;
-        EXPECT_EQ(service->Stop(SIGTERM), 0);
+
+        // A terminal that outlives its desktop, as tmux does, hands the name on.
+        ASSERT_TRUE(restart({"DISPLAY=" + display, kService, "-d"}));
+        EXPECT_TRUE(PressStartsOnce());
+        const std::string window = "<" + display + ">\n";
+        EXPECT_EQ(Read(kRan), window + window + "<>\n" + (next == kRoot ? window : "<>\n"));
     }
 }
 
