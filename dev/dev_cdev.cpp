@@ -219,6 +219,12 @@ void CDev::ScanEnd()
     m_pdevimpl->ScanEnd();
 }
 
+void CDev::ScanForgetStop()
+{
+    OS_FORWARD(m_pdevimpl);
+    m_pdevimpl->m_pod->scan.stoprequested = false;
+}
+
 EDEVSTS CDev::ScanRequestStop(EDEVSTOPACTION action)
 {
     OS_FORWARD(m_pdevimpl, DEV_STS_FAIL);

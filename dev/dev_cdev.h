@@ -62,6 +62,7 @@ public:
     EDEVSTS SetAttributes(bool settingsonly, bool flatbed);  // sends the settings; settingsonly: for no scan
     EDEVSTS ScanBegin();
     void ScanEnd();
+    void ScanForgetStop();  // before each scan's set-up: whoever stops feeding from then on means that scan
     EDEVSTS ScanRequestStop(EDEVSTOPACTION action);
     // From any thread: image processing that has owed an answer for so many milliseconds is given up, which ends the call
     // that waits for it. The next scan starts it again.

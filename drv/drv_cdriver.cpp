@@ -153,6 +153,9 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
             return DEV_STS_BUSY;
         m_dev->ScanEnd();  // a preview whose image was never released
     }
+    // Once the state tells of this scan, the front end may have stopped it.
+    if (m_state < DRV_STATE_SCANNING)
+        m_dev->ScanForgetStop();
     m_database->ClearDbState(DB_STATE_ASSISTANT);
     m_gotimage = false;
     m_imageannounced = false;
@@ -185,6 +188,7 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
 EDEVSTS CDriver::ScanBeginUnasked()
 {
     m_setup = Setup::kRuns;
+    m_dev->ScanForgetStop();
     SetState(DRV_STATE_SCANNING);
     m_dev->AllowNotifyImageAvailable(true);  // of a begin that is refused at once, too
     const EDEVSTS status = ScanBegin(DRV_SCANTYPE_NORMAL, false);

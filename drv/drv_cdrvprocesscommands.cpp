@@ -468,9 +468,14 @@ const char* CDrvProcessCommands::ScanBegin()
     CDatabase* const database = m_driver->GetDatabase();
     const bool hold = m_driver->GetState() == DRV_STATE_SESSION;
     if (hold) {
+        // First, because a scanner may have to wake up: its user can stop the scan meanwhile.
+        m_driver->GetDev()->ScanForgetStop();
+        m_driver->SetState(DRV_STATE_SCANNING);
         const EDEVSTS status = m_driver->HoldScanner();
-        if (status != DEV_STS_SUCCESS)
+        if (status != DEV_STS_SUCCESS) {
+            m_driver->SetState(DRV_STATE_SESSION);
             return Answer(status);
+        }
     }
     m_finalword.clear();
     m_cancelledby = {};
@@ -480,8 +485,10 @@ const char* CDrvProcessCommands::ScanBegin()
     if (status == DEV_STS_SUCCESS)
         return Answer("success");
 
-    if (hold)
+    if (hold) {
         m_driver->FreeScanner();
+        m_driver->SetState(DRV_STATE_SESSION);
+    }
     BeginReply(m_driver->GetDev()->GetLexiconStatus(status));
     if (database->ConfigExists("zirivstatusinfo", DB_CONFIGTARGET_MODEL)) {
         if (const char* const info = database->ConfigGetString("zirivstatusinfo", DB_CONFIGTARGET_MODEL))

@@ -178,20 +178,22 @@ void CDevImpl::ScanThreadSetEvent(bool scaneventtoo)
 EDEVSTS CDevImpl::ScanRequestStop(EDEVSTOPACTION action)
 {
     OsLogDebug("CDevImpl::ScanRequestStop(%d)", action);
-    if (!ScanIsScanning())
-        return DEV_STS_CANCEL;
     DevScan& scan = m_pod->scan;
+    const bool stopfeeding = action == DEV_STOPACTION_STOPFEEDING;
+    if (stopfeeding && !scan.stoprequested) {
+        scan.lastoutput = std::chrono::steady_clock::now();
+        scan.stoprequested = true;
+    }
+    if (!ScanIsScanning())
+        return stopfeeding ? DEV_STS_SUCCESS : DEV_STS_CANCEL;  // the thread of a scan that is being set up finds the mark
     for (int waited = 0; !scan.threadstarted && ScanIsScanning() && waited < kScanStartMs; waited += kScanPollMs)
         COsTime::Sleep(kScanPollMs, OS_UNIT, __LINE__);
 
     switch (action) {
     case DEV_STOPACTION_STOPFEEDING:
-        if (!scan.stoprequested)
-            scan.lastoutput = std::chrono::steady_clock::now();
         // At once, so that no further sheet is fed; the thread asks again when it is free.
         m_pod->devdevice->ScanRequestStop(m_pod->firmwarecurrent);
         scan.stopstatus = DEV_STS_CANCEL;
-        scan.stoprequested = true;
         ScanThreadSetEvent(true);
         return DEV_STS_SUCCESS;
     case DEV_STOPACTION_CANCEL:

@@ -121,7 +121,6 @@ void ScanResetMarks(DevImplPod& pod)
     scan.sheetimage = false;
     scan.imagequeued = false;
     scan.finalqueued = false;
-    scan.stoprequested = false;
     scan.stopstatus = DEV_STS_CANCEL;
     scan.processingfailure = DEV_STS_SUCCESS;
 

@@ -125,6 +125,20 @@ TEST_F(Scan, IsRememberedAsStoppedWhenNoPaperHadCome)
     EXPECT_NE(history.find("<status>CANCEL<"), history.npos) << history;
 }
 
+TEST_F(Scan, IsStoppedWhileTheScannerWakesUpAndNoLaterOne)
+{
+    Open("takes resourcebegin 1000\nsheets 10\n");
+    std::thread begin([] { EXPECT_EQ(Status("scanbegin"), "success"); });
+    while (std::ranges::count(module.Tasks(), "resourcebegin") == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(Status("scanrequeststop"), "success");
+    begin.join();
+    EXPECT_EQ(TakeAll(), "cancel");
+    EXPECT_EQ(Status("scanend"), "success");
+    EXPECT_EQ(std::ranges::count(module.Tasks(), "scanbegin"), 0);
+    EXPECT_EQ(RunScan("sheet\n"), "front1 rear1 endofoutput");
+}
+
 TEST_F(Scan, GoesOnCountingWhereTheScannerStopped)
 {
     Open();
