@@ -66,6 +66,7 @@ bool ScanEndThread(CDevImpl& devimpl)
             ScanBreakThread(devimpl, thread);
         }
     }
+    scan.stopper.Stop(false, kScanModuleMs);
     const bool scanned = thread != nullptr;
     // They look at the thread, so they go first.
     OsDelete(scan.primary);
@@ -74,6 +75,18 @@ bool ScanEndThread(CDevImpl& devimpl)
     OsDelete(event);
     scan.threadstarted = false;
     return scanned;
+}
+
+// At once, so that no further sheet is fed; the scan thread asks again when it is free. A scanner that hangs holds up this
+// thread instead of whoever stops the scan.
+void* ScanSendStop(void* thread)
+{
+    CDevImpl& devimpl = *static_cast<CDevImpl*>(static_cast<COsThread*>(thread)->GetArg());
+    const DevImplPod& pod = *devimpl.m_pod;
+    // In this order: the next scan forgets the request before it has a thread.
+    if (devimpl.ScanIsScanning() && pod.scan.stoprequested)
+        pod.devdevice->ScanRequestStop(pod.firmwarecurrent);
+    return nullptr;
 }
 
 void ScanEndModules(CDevImpl& devimpl, bool scanned)
@@ -179,32 +192,24 @@ EDEVSTS CDevImpl::ScanRequestStop(EDEVSTOPACTION action)
 {
     OsLogDebug("CDevImpl::ScanRequestStop(%d)", action);
     DevScan& scan = m_pod->scan;
-    const bool stopfeeding = action == DEV_STOPACTION_STOPFEEDING;
-    if (stopfeeding && !scan.stoprequested) {
-        scan.lastoutput = std::chrono::steady_clock::now();
-        scan.stoprequested = true;
+    if (action == DEV_STOPACTION_STOPFEEDING) {
+        if (!scan.stoprequested)
+            scan.lastoutput = std::chrono::steady_clock::now();
+        // A scan that is only being set up finds the mark when its thread begins.
+        if (!scan.stoprequested.exchange(true) && ScanIsScanning()) {
+            scan.stopper.Start("ScanStop", ScanSendStop, this);
+            ScanThreadSetEvent(true);
+        }
+        return DEV_STS_SUCCESS;
     }
     if (!ScanIsScanning())
-        return stopfeeding ? DEV_STS_SUCCESS : DEV_STS_CANCEL;  // the thread of a scan that is being set up finds the mark
+        return DEV_STS_CANCEL;
     for (int waited = 0; !scan.threadstarted && ScanIsScanning() && waited < kScanStartMs; waited += kScanPollMs)
         COsTime::Sleep(kScanPollMs, OS_UNIT, __LINE__);
 
-    switch (action) {
-    case DEV_STOPACTION_STOPFEEDING:
-        // At once, so that no further sheet is fed; the thread asks again when it is free.
-        m_pod->devdevice->ScanRequestStop(m_pod->firmwarecurrent);
-        scan.stopstatus = DEV_STS_CANCEL;
-        ScanThreadSetEvent(true);
-        return DEV_STS_SUCCESS;
-    case DEV_STOPACTION_CANCEL:
-    case DEV_STOPACTION_DISCONNECTED:
-        scan.stopstatus = action == DEV_STOPACTION_CANCEL ? DEV_STS_CANCEL : DEV_STS_DISCONNECTED;
-        ScanThreadSetCommand(OS_THREADCMD_HALT);
-        return DEV_STS_SUCCESS;
-    }
-    OsLogSerious("Unrecognized a_escnstopaction...%d", action);
-    scan.stopstatus = DEV_STS_CANCEL;
-    return DEV_STS_BADARG;
+    scan.stopstatus = action == DEV_STOPACTION_DISCONNECTED ? DEV_STS_DISCONNECTED : DEV_STS_CANCEL;
+    ScanThreadSetCommand(OS_THREADCMD_HALT);
+    return DEV_STS_SUCCESS;
 }
 
 // End

@@ -8,11 +8,11 @@
 #include "dev/dev_sharedtext.h"
 #include "dev/dev_types.h"
 #include "os/core/threads/os_cossync.h"
+#include "os/core/threads/os_costhread.h"
 
 class CDevPrimary;
 class CDevSecondary;
 class COsImage;
-class COsThread;
 
 // Who made an image, and keeps it until its image end.
 enum EDEVPRODUCER : int { DEV_PRODUCER_NONE = 0, DEV_PRODUCER_DEVICE = 1, DEV_PRODUCER_ZIRIV = 2, DEV_PRODUCER_DRVLET = 3 };
@@ -58,6 +58,7 @@ struct DevScan {
     COsThread* thread = nullptr;
     COsSync* event = nullptr;
     OsSpinWord threadlock = nullptr;
+    COsThread stopper;  // asks the module to feed no further sheet
 
     std::atomic<bool> threadstarted{false};
     std::atomic<bool> finalqueued{false};  // the scan thread has queued its last status

@@ -98,6 +98,19 @@ TEST_F(Cancel, IsToldOnceToWhoeverTakesImages)
     EXPECT_EQ(ask(), "invalidstate") << "nothing was cancelled";
 }
 
+TEST_F(Cancel, StopsAScannerThatHangsWithoutWaitingForIt)
+{
+    constexpr std::chrono::seconds kHangs{2};
+    Open("takes scanrequeststop 2000\nsheet\npause 60000\nsheet\n");
+    ASSERT_EQ(Status("scanbegin"), "success");
+    EXPECT_EQ(Element(Next(), "status"), "success");
+    const Clock::time_point begin = Clock::now();
+    EXPECT_EQ(Status("scanrequeststop"), "success");
+    EXPECT_LT(Clock::now() - begin, kHangs);
+    EXPECT_TRUE(TakeAll().ends_with(" endofoutput"));
+    EXPECT_EQ(Status("scanend"), "success");
+}
+
 class CloseBeside : public Cancel, public testing::WithParamInterface<std::string> {};
 
 TEST_P(CloseBeside, JobsWithoutAPauseComesNext)
