@@ -15,6 +15,7 @@
 #include "dev/scan/dev_cimgqueue.h"
 #include "os/core/os_guards.h"
 #include "os/core/os_habits.h"
+#include "os/usb/os_cosusb.h"
 
 namespace {
 
@@ -22,8 +23,7 @@ constexpr int kScanPollMs = 10;
 constexpr int kScanStartMs = 5000;
 constexpr int kScanEndStartMs = 1000;
 constexpr int kScanEndMs = 3000;
-constexpr int kScanEndSlowMs = 7000;   // more for image processing that is busy with a large image
-constexpr int kScanModuleMs = 130000;  // a scanner that hangs holds the module for two minutes
+constexpr int kScanEndSlowMs = 7000;  // more for image processing that is busy with a large image
 
 // One end of a scan at a time, whichever device it is. Held for seconds, so it sleeps.
 std::mutex s_scanEnd;
@@ -40,7 +40,7 @@ void ScanBreakThread(CDevImpl& devimpl, COsThread* thread)
             return;
     }
     // One that came back from the module later would go on with objects that are gone.
-    thread->Stop(false, kScanModuleMs);
+    thread->Stop(false, kOsUsbLongestHangMs);
 }
 
 // Whether there was one.
@@ -66,7 +66,7 @@ bool ScanEndThread(CDevImpl& devimpl)
             ScanBreakThread(devimpl, thread);
         }
     }
-    scan.stopper.Stop(false, kScanModuleMs);
+    scan.stopper.Stop(false, kOsUsbLongestHangMs);
     const bool scanned = thread != nullptr;
     // They look at the thread, so they go first.
     OsDelete(scan.primary);

@@ -170,6 +170,11 @@ struct OsUsbCallback {
 };
 static_assert(sizeof(OsUsbCallback) == 400);
 
+// A scanner on USB that hangs holds a command for as long as each attempt to send it takes, and the wait for the answer.
+constexpr int kOsUsbDefaultTimeoutMs = 120000;
+constexpr int kOsUsbWriteAttempts = 3;
+constexpr int kOsUsbLongestHangMs = (kOsUsbWriteAttempts + 1) * kOsUsbDefaultTimeoutMs;
+
 using OsUsbMonitorCallback = int (*)(const char*, void*);
 
 class COsUsbImpl;

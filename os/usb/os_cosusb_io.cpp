@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int kIoWriteAttempts = 3;
 constexpr int kIoResetEndpoints = 3;  // ForceUsbReset; here any other value clears the halts
 
 // The transfers that a caller waits for. A setting that isn't 0 replaces the caller's time-out.
@@ -159,7 +158,7 @@ EOSSTS COsUsbImpl::IoctlTransfer(const OsUsbRequest& request, EOSUSBPIPE pipe, u
     const unsigned long length = request.pu8Data ? request.ulData : 0;
     unsigned long done = 0;
     EOSSTS status;
-    int attempts = write ? kIoWriteAttempts : 1;
+    int attempts = write ? kOsUsbWriteAttempts : 1;
     do {
         unsigned long count = 0;
         status = BulkIOControl(pipe, request.pu8Data + done, length - done, count, timeout);

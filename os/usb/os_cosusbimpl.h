@@ -85,7 +85,6 @@ enum class OsUsbPresence {
     kDropped,  // the owner has hung up, or refused its return: only news of it or his next transfer connect again
 };
 
-constexpr int kOsUsbDefaultTimeoutMs = 120000;
 constexpr int kOsUsbCloseRetryMs = 10;
 
 template <class T>
