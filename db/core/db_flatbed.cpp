@@ -41,10 +41,17 @@ bool FlatbedIsAtEdge(int window, EDBBIN bin)
 
 }  // namespace
 
-// Of a flatbed's profile nobody knows which sides a document in the feeder has: those of the model.
 void DbFlatbed::Forget()
 {
-    *this = {};
+    m_placed.clear();
+    ForgetFeeder();
+}
+
+// Of a flatbed's profile nobody knows which sides a document in the feeder has: those of the model.
+void DbFlatbed::ForgetFeeder()
+{
+    m_feeder.clear();
+    m_chosen.clear();
     m_on = DbIsFromFlatbed();
     if (CDbDatum* const sides = m_on ? DbFindSupported(0, DB_ID_INPUTDOCUMENT, DB_BIN_MACHINE) : nullptr)
         NoteReset(sides);
@@ -72,7 +79,7 @@ void DbFlatbed::AfterPass(CDbDatum* changed)
     if (on || DbIsProfileApplied())
         MovePages(on);
     if (DbIsProfileApplied())
-        return Forget();
+        return ForgetFeeder();
     if (!on)
         return GoBack(changed);
     DbItems()->FixImagesDifferent(/*keepmark=*/true);  // its rule ran before that of the patch sheets
@@ -106,10 +113,10 @@ void DbFlatbed::Note(CDbDatum* datum, int value)
 }
 
 // In the feeder, a page that is chosen takes the place of the user's own frame, and so do rules. On the flatbed the feeder's
-// frame waits for the way back.
+// frame waits for the way back, and a profile has said whose its frames are.
 void DbFlatbed::ForgetReplaced(CDbDatum* changed)
 {
-    if (m_on)
+    if (m_on || DbIsProfileApplied())
         return;
     const bool ispage = changed && (changed->GetId() == DB_ID_SUPPORTEDSIZES || changed->GetId() == DB_ID_WINDOWSIZE) &&
                         changed->GetCurrentLong() != DB_ID_SUPPORTEDSIZES_ENUM_NONE;
@@ -167,8 +174,10 @@ void DbFlatbed::GoBack(CDbDatum* changed)
             prevails = true;
         }
     }
-    if (formers.empty())
+    if (formers.empty()) {
+        m_placed.clear();  // a flatbed's profile doesn't say it of the feeder
         MovePages(/*toflatbed=*/false);
+    }
     std::erase_if(m_placed, [&](const Choice& placed) { return FlatbedFind(choices, placed.datum) != choices.end(); });
     for (const auto& [datum, value] : choices) {
         Note(datum, value);
@@ -202,39 +211,18 @@ void DbFlatbed::GoBack(CDbDatum* changed)
         db->FixAccessAll();
 }
 
-bool DbFlatbed::IsPlaced(CDbDatum* offset) const
+bool DbFlatbed::IsPlaced(CDbDatum* length) const
 {
-    const int value = offset->GetCurrentLongNoCallback();
-    const auto placed = FlatbedFind(m_placed, offset);
-    if (placed != m_placed.end() && placed->value == value)
-        return true;
-    if (value == 0 || value != offset->GetProfileLong())
-        return false;
-    // A profile doesn't say who has placed its frame. A page has left it there when it begins where that does, and has its
-    // width or height, or when it is a usual page.
-    CDatabase* const db = DbItems();
-    const auto iscutoutof = [&](int size) {
-        const bool isusual = size == DB_ID_SUPPORTEDSIZES_ENUM_A4 || size == DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
-        const auto ispages = [&](EDBID id) {
-            return DbValueInWindow(offset->GetWindow(), id, offset->GetBin()) ==
-                   db->Convert1200FromSupportedSizes(static_cast<EDBID_SUPPORTEDSIZES>(size), /*withoffset=*/true,
-                                                     DbValue(DB_ID_PHYSICALWIDTH), DbValue(DB_ID_PHYSICALHEIGHTADJUST), id);
-        };
-        return ispages(DB_ID_FRAMEXOFFSET) && (isusual || ispages(DB_ID_FRAMEWIDTH) || ispages(DB_ID_FRAMEHEIGHT));
-    };
-    CDbEnum* const sizes = static_cast<CDbEnum*>(db->FindDirect(DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES));
-    for (int i = 0; sizes && i < sizes->GetDefaultItemCount(); ++i)
-        if (iscutoutof(sizes->GetDefaultItem(i)))
-            return false;
-    return true;
+    const auto placed = FlatbedFind(m_placed, length);
+    return placed != m_placed.end() && placed->value == length->GetCurrentLongNoCallback();
 }
 
-void DbFlatbed::KeepPlaced()
+void DbFlatbed::SetPlaced(CDbDatum* length, bool isplaced)
 {
-    for (int window = 0; window < DbItems()->GetWindowMax(); ++window)
-        for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin)
-            if (CDbDatum* const offset = DbFindSupported(window, DB_ID_FRAMEXOFFSET, bin); offset && IsPlaced(offset))
-                FlatbedNote(m_placed, offset, offset->GetCurrentLongNoCallback());
+    if (isplaced)
+        FlatbedNote(m_placed, length, length->GetCurrentLongNoCallback());
+    else
+        std::erase_if(m_placed, [=](const Choice& placed) { return placed.datum == length; });
 }
 
 bool DbFlatbed::HasPlaced(EDBID length, int value) const

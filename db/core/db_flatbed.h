@@ -18,11 +18,10 @@ public:
     void NoteReset(CDbDatum* datum) { Note(datum, datum->GetOwnDefaultLong()); }  // the flatbed may not offer the default
     // Other settings have taken the place of all that was chosen.
     void Forget();
-    // Which offsets are the user's is known from the profile's values, in whose place others come now.
-    void KeepPlaced();
 
-    // Whether a frame's offset is the user's, not left over from a page that is centred in the feeder.
-    bool IsPlaced(CDbDatum* offset) const;
+    // Whether a frame's offset or width is the user's, not left over from a page. A profile says so, too.
+    bool IsPlaced(CDbDatum* length) const;
+    void SetPlaced(CDbDatum* length, bool isplaced);
     // Whether the user has given a frame this offset or width since a page had its place, for any image. The others may have
     // copied it.
     bool HasPlaced(EDBID length, int value) const;
@@ -38,6 +37,7 @@ private:
         int32_t value;
     };
 
+    void ForgetFeeder();
     void Note(CDbDatum* datum, int value);
     void ForgetReplaced(CDbDatum* changed);
     void GoBack(CDbDatum* changed);

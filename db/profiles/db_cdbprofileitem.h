@@ -116,6 +116,7 @@ public:
     // Puts a profile's values into the database: this item's, or those of the caller's file. Base holds the machine-wide
     // values. Quiet: only the values, without reset and rules.
     EOSSTS SetCurrent(CDbProfileItem* base, const char* group, const char* filename, unsigned size, bool quiet);
+    void TakePlaced();  // when the settings are the profile's already: only whose the frames are
     EOSSTS SetCurrentEnumList(DbLookup2* lookup, CDbDatum* datum, COsXml* xml);
     EOSSTS SetCurrentWindowTag(COsXml* xml);
     bool SetCurrentWithinRange(CDbDatum* datum, int value);
@@ -164,6 +165,7 @@ private:
     EOSSTS ApplyValues(COsXml& xml);
     EOSSTS ApplyValue(COsXml& xml, DbLookup2* lookup, CDbDatum* datum, bool& unsupportedresponse);
     void ApplyEnum(DbLookup2* lookup, CDbDatum* datum, const char* text, bool& unsupportedresponse);
+    void ApplyPlaced(COsXml& xml);
     void ApplySorting(const DbProfileText& file, COsXml& xml, const char* group);
     void ApplyShared(const CDbProfileItem& base);
     void ClearFlags();

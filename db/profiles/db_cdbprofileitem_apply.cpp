@@ -6,6 +6,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "db/core/db_flatbed.h"
 #include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
@@ -31,26 +32,34 @@ void ApplyKeepsACamera()
             DbStore(datum, datum->GetOwnDefaultLong());
 }
 
-// Whether the document says that paper comes from the feeder.
-bool ApplyIsFromFeeder(CDatabase* database, COsXml& xml)
+// Visits each value that the document holds of a setting; it stands on the value then.
+template <class Visit>
+void ApplyVisit(CDatabase* database, COsXml& xml, EDBID id, const Visit& visit)
 {
-    bool isfeeder = false;
     for (DbXmlChildren part(xml); part.Next();)
         for (DbXmlChildren entry(xml); entry.Next();) {
             char keyword[64] = "";
             if (xml.NodeGetProperty("i", keyword, sizeof keyword) != OS_STS_SUCCESS)
                 continue;
             DbLookup2* const lookup = database->LookupDriverLexicon(keyword);
-            if (!lookup || lookup->id != DB_ID_PAPERSOURCE)
+            if (!lookup || static_cast<EDBID>(lookup->id) != id)
                 continue;
-            for (DbXmlChildren child(xml); child.Next();) {
-                char text[64] = "";
-                xml.NodeGetContent(text, sizeof text);
-                const DbLookup2Enum* const source = database->LookupLexiconEnum(lookup, text);
-                isfeeder = source && source->value != DB_ID_PAPERSOURCE_ENUM_PLATEN;
-            }
+            for (DbXmlChildren value(xml); value.Next();)
+                visit(lookup);
         }
-    return isfeeder;
+}
+
+// Where the document says that paper comes from; 0 when it doesn't.
+int ApplySource(CDatabase* database, COsXml& xml)
+{
+    int source = 0;
+    ApplyVisit(database, xml, DB_ID_PAPERSOURCE, [&](DbLookup2* lookup) {
+        char text[64] = "";
+        xml.NodeGetContent(text, sizeof text);
+        const DbLookup2Enum* const entry = database->LookupLexiconEnum(lookup, text);
+        source = entry ? entry->value : 0;
+    });
+    return source;
 }
 
 // By the user's way, on which all comes back that the flatbed has put aside.
@@ -59,6 +68,34 @@ void ApplyGoToFeeder(CDatabase* database)
     CDbDatum* const source = database->Find(DB_ID_PAPERSOURCE);
     if (source && source->GetCurrentLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN)
         database->SetCurrentLong(source, source->GetOwnDefaultLong(), false);
+}
+
+// For files of former versions, which don't say it: whether a page is likely to have left the offset or width there. It is a
+// usual one, or has more in common with the frame.
+bool ApplyIsOfPage(CDatabase* database, const CDbDatum* length)
+{
+    const auto value = [=](EDBID id) { return DbSupportedValue(length->GetWindow(), id, length->GetBin()); };
+    const auto mode = static_cast<EDBID_CROPPINGMODE>(value(DB_ID_CROPPINGMODE));
+    const bool iscentred = database->IsCroppingBoxAlignmentCenter(mode);
+    const bool isatedge = !iscentred && database->IsCroppingBoxAllow(mode);
+    const bool isoffset = length->GetId() == DB_ID_FRAMEXOFFSET;
+    if (isoffset && length->GetCurrentLongNoCallback() == 0)
+        return !iscentred;
+    const int sheetwidth = database->GetCurrentLongFromId(DB_ID_PHYSICALWIDTH);
+    const int sheetheight = database->GetCurrentLongFromId(DB_ID_PHYSICALHEIGHTADJUST);
+    CDbEnum* const sizes = static_cast<CDbEnum*>(database->FindDirect(DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES));
+    for (int i = 0; sizes && i < sizes->GetDefaultItemCount(); ++i) {
+        const auto size = static_cast<EDBID_SUPPORTEDSIZES>(sizes->GetDefaultItem(i));
+        const bool isusual = size == DB_ID_SUPPORTEDSIZES_ENUM_A4 || size == DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
+        const auto ispages = [&](EDBID id) {
+            return value(id) ==
+                   database->Convert1200FromSupportedSizes(size, /*withoffset=*/true, sheetwidth, sheetheight, id);
+        };
+        if (ispages(length->GetId()) &&
+            (isusual || ispages(DB_ID_FRAMEHEIGHT) || (isoffset ? ispages(DB_ID_FRAMEWIDTH) : !isatedge)))
+            return true;
+    }
+    return false;
 }
 
 // A file that lasts as long as this does.
@@ -94,7 +131,8 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     if (hasdocument && ReadDocument(file, xml, isgiven ? filename : m_filename, isgiven ? size : 0) != OS_STS_SUCCESS)
         return OS_STS_FAIL;
     // The flatbed doesn't offer all sides that such a part can ask for. Any other one leaves the user's feeder as it is.
-    if (hasdocument && DbIsPartialGroup(group) && ApplyIsFromFeeder(m_database, xml))
+    if (const int source = hasdocument && DbIsPartialGroup(group) ? ApplySource(m_database, xml) : 0;
+        source != 0 && source != DB_ID_PAPERSOURCE_ENUM_PLATEN)
         ApplyGoToFeeder(m_database);
     const DbProfileState applying(m_database);
     if (isreset) {
@@ -119,6 +157,38 @@ EOSSTS CDbProfileItem::SetCurrent(CDbProfileItem* base, const char* group, const
     if (isreset)
         DbTakeAsProfile(m_database);
     return OS_STS_SUCCESS;
+}
+
+// Whose the offsets and widths of frames are, so that the rules know it. A flatbed's profile doesn't say it of the feeder,
+// which takes the place of a flatbed that isn't there.
+void CDbProfileItem::ApplyPlaced(COsXml& xml)
+{
+    constexpr int kFlatbed = DB_ID_PAPERSOURCE_ENUM_PLATEN;
+    if (ApplySource(m_database, xml) == kFlatbed && DbSupportedValue(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE) != kFlatbed)
+        return;
+    for (const EDBID id : {DB_ID_FRAMEXOFFSET, DB_ID_FRAMEWIDTH})
+        ApplyVisit(m_database, xml, id, [&](const DbLookup2*) {
+            DbProfilePlace place;
+            CDbDatum* const length = DbProfilePlace::Parse(DbXmlName(xml), place) ? place.Find(id) : nullptr;
+            if (!length)
+                return;
+            char owner[8] = "";
+            const bool istold = xml.NodeGetProperty("by", owner, sizeof owner) == OS_STS_SUCCESS;
+            const bool isusers = istold ? strcmp(owner, "user") == 0 : !ApplyIsOfPage(m_database, length);
+            m_database->GetFlatbed()->SetPlaced(length, isusers);
+        });
+}
+
+// Another program may have deleted the current profile: then they stay whose they are.
+void CDbProfileItem::TakePlaced()
+{
+    DbProfileText file;
+    COsXml xml;
+    if (m_filename[0] && ReadDocument(file, xml, m_filename, 0) != OS_STS_SUCCESS)
+        return;
+    m_database->GetFlatbed()->Forget();
+    if (m_filename[0])
+        ApplyPlaced(xml);
 }
 
 // Size 0: the whole file.
@@ -159,6 +229,7 @@ EOSSTS CDbProfileItem::ApplyDocument(const DbProfileText& file, COsXml& xml, con
             return status;
         break;
     }
+    ApplyPlaced(xml);
     ApplySorting(file, xml, group);
     return OS_STS_SUCCESS;
 }

@@ -6,6 +6,7 @@
 //         <database>
 //             <d i='papersource'><m>adf</m></d>
 //             <d i='imageresolutionx'><fb00>200_dpi</fb00><rb00>200_dpi</rb00>...</d>
+//             <d i='imageoffsetx'><fb00 by='page'>0</fb00>...</d>
 //         </database>
 //         <sorter> rules of document sorting </sorter>
 //     </profile>
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "db/core/db_flatbed.h"
 #include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
 #include "db/profiles/db_profiles.h"
@@ -71,6 +73,7 @@ private:
     bool AddMachine(const DbLookup2& lookup, CDbDatum* datum);
     bool AddImages(const DbLookup2& lookup);
     bool AddValue(const char* element, const DbLookup2& lookup, CDbDatum* datum);
+    void AddPlaced(const std::string& element, CDbDatum* length);
     void AddList(const DbLookup2& lookup, CDbDatum* datum, uint32_t depth);
     void AddName(const char* element, const DbLookup2& lookup, int value, bool cdata = false);
 
@@ -128,13 +131,26 @@ void DocumentValues::AddList(const DbLookup2& lookup, CDbDatum* datum, uint32_t 
     m_task.FinalizeCommand("enum");
 }
 
+// The value alone doesn't tell whether the user has chosen it.
+void DocumentValues::AddPlaced(const std::string& element, CDbDatum* length)
+{
+    const std::string owner = m_database->GetFlatbed()->IsPlaced(length) ? "user" : "page";
+    const std::string value = std::to_string(length->GetCurrentLong());
+    m_task.AddPassThrough(("\t\t\t<" + element + " by='" + owner + "'>" + value + "</" + element + ">\n").c_str());
+}
+
 bool DocumentValues::AddValue(const char* element, const DbLookup2& lookup, CDbDatum* datum)
 {
     switch (datum->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
         AddName(element, lookup, m_database->GetCurrentLong(datum), lookup.id == DB_ID_STAMPGRAPHICFILENAME);
         return true;
-    case DB_CONTAINERTYPE_RANGE: m_task.AddArgument(element, datum->GetUsersLong()); return true;
+    case DB_CONTAINERTYPE_RANGE:
+        if (lookup.id == DB_ID_FRAMEXOFFSET || lookup.id == DB_ID_FRAMEWIDTH)
+            AddPlaced(element, datum);
+        else
+            m_task.AddArgument(element, datum->GetUsersLong());
+        return true;
     case DB_CONTAINERTYPE_STRING:
         if (const char* const text = m_database->GetCurrentString(datum))
             DbAddCdata(m_task, element, lookup.id == DB_ID_MULTIFEEDSOUND ? DbFileName(text) : text);

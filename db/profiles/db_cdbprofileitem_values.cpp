@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "db/core/db_flatbed.h"
 #include "db/core/db_snapshot.h"
 #include "db/core/settings/db_cdbenum.h"
 #include "db/profiles/db_cdbprofileitem.h"
@@ -238,7 +237,6 @@ EOSSTS CDbProfileListImpl::SetCurrent(const char* group, const char* filename, u
     }
     FollowLimits(/*whole=*/!DbIsPartialGroup(group));
     FixSheetHeight();
-    m_database->GetFlatbed()->KeepPlaced();
     m_database->PutBackProfile(before);
     return status;
 }

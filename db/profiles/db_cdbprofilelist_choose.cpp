@@ -138,7 +138,7 @@ EOSSTS CDbProfileListImpl::SetFirst()
 EOSSTS CDbProfileListImpl::Choose(unsigned slot)
 {
     if (slot == m_current && !IsProfileModified() && !m_counted && m_applied == GetRevisions()) {
-        m_database->GetFlatbed()->Forget();  // the user may have chosen the values that were there
+        Current()->TakePlaced();  // the user may have chosen the values that were there
         return FixApplied();
     }
     const unsigned former = std::exchange(m_current, slot);

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <numeric>
+#include <regex>
 #include <string>
 #include <vector>
 
@@ -266,7 +268,7 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
     Choose({"profile=Default", "imagewidth=5004", "imagecroppingmode=fixed", "imagewidth=10200"});
     EXPECT_EQ(Current("imageoffsetx"), "0") << "not in the middle of a former width";
 
-    // Until a page takes that place, or the profile is chosen again. Of a profile's frame only a page's width moves.
+    // Until a page takes that place, or the profile is chosen again. A profile keeps whose a frame is.
     const struct {
         std::vector<std::string> choices;
         const char* offset;
@@ -280,6 +282,12 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
           "profile=Default", "profile=Middle", "imagecroppingmode=relative"},
          "4800"},
         {{"imagewidth=5004", "profile+Narrow", "profile=Default", "profile=Narrow", "imagecroppingmode=fixed"}, "0"},
+        {{"imageoffsetx=0", "imagewidth=4800", "profile+Card", "profile=Default", "profile=Card", "imagecroppingmode=fixed"},
+         "0"},
+        {{"imagecroppingmode=fixed", "imagepreset=a5", "imageheight=5004", "profile+Half", "profile=Default", "profile=Half",
+          "imagecroppingmode=relative"},
+         "0"},
+        {{"imageoffsetx=0", "imageheight=5004", "profile+Strip", "profile=Strip", "imagecroppingmode=fixed"}, "0"},
         {{"imagepreset=a5", "imageheight=5004", "profile+Cut", "profile=Default", "profile=Cut", "imagecroppingmode=fixed"},
          "3708"},
         {{"imagecroppingmode=relative", "imagepreset=a5", "profile+A5", "profile=Default", "profile=A5", "imageheight=5004",
@@ -337,7 +345,7 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
         EXPECT_EQ(frame(), infeeder) << choices[1] << " " << choices[2];
     }
 
-    // A profile doesn't tell whose the offset is.
+    // A profile tells whose the offset is.
     const struct {
         std::vector<std::string> choices;
         std::string offset;
@@ -350,15 +358,57 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
         EXPECT_EQ(Current("imageoffsetx"), offset);
     }
 
-    // Nor does a file in which an application keeps its settings.
-    Choose({"profile=Default", "imagecroppingmode=fixed", "imagewidth=3600", "imageoffsetx=1200"});
-    const std::string file = Send("get", "<id>datafile</id><value>profileall</value>");
-    Choose({"profile=Default"});
-    EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + Element(file, "filename") +
-                                "</filename><datasize>" + Element(file, "datasize") + "</datasize>"),
-              "success");
-    Choose({"papersource=flatbed"});
-    EXPECT_EQ(Current("imageoffsetx"), "1200");
+    // So does a file in which an application keeps its settings. In one of a former version, a page's width is the page's.
+    const struct {
+        std::vector<std::string> choices;
+        std::string change, offset;
+    } files[] = {
+        {{"imagecroppingmode=fixed", "imagewidth=3600", "imageoffsetx=1200"}, "papersource=flatbed", "1200"},
+        {{"imagecroppingmode=fixed", "imagepreset=a5", "imageheight=5004"}, "imagecroppingmode=relative", "0"},
+        {{"imagewidth=5004"}, "imagecroppingmode=fixed", "0"},
+    };
+    for (const auto& [choices, change, offset] : files)
+        for (const bool isformer : {false, true}) {
+            Choose({"profile=Default"});
+            Choose(choices);
+            const std::string file = Element(Send("get", "<id>datafile</id><value>profileall</value>"), "filename");
+            std::string text = OsTestInstallation::Read(file);
+            if (isformer)
+                text = std::regex_replace(text, std::regex(" by='[a-z]+'"), "");
+            OsTestInstallation::Write(file, text);
+            Choose({"profile=Default"});
+            EXPECT_EQ(Status("set", "<id>datafile</id><value>profileall</value><filename>" + file + "</filename><datasize>" +
+                                        std::to_string(text.size()) + "</datasize>"),
+                      "success");
+            Choose({change});
+            EXPECT_EQ(Current("imageoffsetx"), offset) << choices.back() << (isformer ? " of a former version" : "");
+        }
+
+    // It stays so when another program deletes the current profile, which is chosen again before each job.
+    Choose({"profile=Default", "imagewidth=5004", "profile+Gone"});
+    for (const auto& file : std::filesystem::recursive_directory_iterator(installation.Var("")))
+        if (file.path().extension() == ".profile")
+            std::filesystem::remove(file.path());
+    Choose({"profile=Gone", "imagecroppingmode=fixed"});
+    EXPECT_EQ(Current("imageoffsetx"), "0");
+}
+
+// The feeder takes the place of a flatbed that isn't there, and lays out the page anew.
+TEST_F(Choices, OfAProfileAreTheSameWhenItIsChosenAgain)
+{
+    OsTestInstallation::Write(installation.Var("/zor_pilvo/profiles/book.profile"),
+                              "<profile><header><id>Book</id></header><database><d i='papersource'><m>flatbed</m></d>"
+                              "<d i='imagewidth'><fc00 by='user'>6996</fc00><rc00 by='user'>6996</rc00></d>"
+                              "</database></profile>");
+    Open("inquiry feeder\n");
+    for (const std::vector<std::string>& chosen :
+         {std::vector<std::string>{"profile=Book"}, {"profile=Book", "profile=Book"}}) {
+        Choose({"profile=Default"});
+        Choose(chosen);
+        EXPECT_EQ(Current("imageoffsetx"), "3696");
+        Choose({"imagecroppingmode=relative"});
+        EXPECT_EQ(Current("imageoffsetx"), "0") << chosen.size();
+    }
 }
 
 // An application puts in a part of its settings while the user is on the flatbed, which has no rears to merge.

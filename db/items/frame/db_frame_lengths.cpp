@@ -46,49 +46,14 @@ int OffsetOfWidth(int width, int mode)
     return centred ? (DbValue(DB_ID_PHYSICALWIDTH) - width) / 2 / kStep * kStep : 0;
 }
 
-bool HasPagesWidth(int width)
-{
-    CDbEnum* const sizes = static_cast<CDbEnum*>(DbItems()->FindDirect(DB_BIN_MACHINE, DB_ID_SUPPORTEDSIZES));
-    for (int i = 0; sizes && i < sizes->GetDefaultItemCount(); ++i)
-        if (width == LengthOfPage(DB_ID_FRAMEWIDTH, sizes->GetDefaultItem(i), DB_ID_CROPPINGMODE_ENUM_DOCUMENT))
-            return true;
-    return false;
-}
-
-// The frame's offset and width are still the profile's, which doesn't say whose they are. They are a page's when the frame
-// is one, or when it begins where a usual page does and is as wide. Where the profile crops without a frame, nobody has
-// placed one, and the width of any page is that page's.
-bool IsOfProfile(const DbFrame& frame, int window, EDBBIN bin)
-{
-    const auto value = [=](EDBID id) {
-        const CDbDatum* const datum = CDbDatum::DbDatumFind(window, id, bin);
-        return datum ? datum->GetProfileLong() : 0;
-    };
-    const int mode = value(DB_ID_CROPPINGMODE);
-    // A flatbed's frame has moved with the source; what its user had placed is known since.
-    const CDbDatum* const source = DbFindSupported(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE);
-    const bool hasmoved = source && source->GetProfileLong() == DB_ID_PAPERSOURCE_ENUM_PLATEN && !DbIsFromFlatbed();
-    if (hasmoved || frame.x != value(DB_ID_FRAMEXOFFSET) || frame.width != value(DB_ID_FRAMEWIDTH))
-        return false;
-    if (!DbItems()->IsCroppingBoxAllow(static_cast<EDBID_CROPPINGMODE>(mode)))
-        return !HasPagesWidth(frame.width);
-    const auto isaswideas = [&](int size) {
-        return frame.width == LengthOfPage(DB_ID_FRAMEWIDTH, size, DB_ID_CROPPINGMODE_ENUM_DOCUMENT);
-    };
-    const bool ispages = DbItems()->ConvertWindowSizeFromFrame(frame.x, value(DB_ID_FRAMEYOFFSET), frame.width,
-                                                               value(DB_ID_FRAMEHEIGHT)) != DB_ID_SUPPORTEDSIZES_ENUM_NONE ||
-                         isaswideas(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER) || isaswideas(DB_ID_SUPPORTEDSIZES_ENUM_A4);
-    return !ispages || frame.x != OffsetOfWidth(frame.width, mode);
-}
-
 // What is left of a page that has lost its name begins where the new cropping mode has a page. The user's own frame stays
-// where it is: one that is tilted, or whose offset or width he or his profile has chosen.
+// where it is: one that is tilted, or whose offset or width he has chosen.
 int OffsetOfFreeFrame(const CDbDatum* like, CDbDatum* cropping)
 {
     const DbFrame frame = DbGetFrame(like->GetWindow(), like->GetBin());
     const DbFlatbed* const flatbed = DbItems()->GetFlatbed();
     if (frame.angle != 0 || flatbed->HasPlaced(DB_ID_FRAMEXOFFSET, frame.x) ||
-        flatbed->HasPlaced(DB_ID_FRAMEWIDTH, frame.width) || IsOfProfile(frame, like->GetWindow(), like->GetBin()))
+        flatbed->HasPlaced(DB_ID_FRAMEWIDTH, frame.width))
         return frame.x;
     // Modes without a frame leave it where a fixed one was.
     const int former = cropping->GetPreviousLong();
