@@ -52,6 +52,7 @@ void DbFlatbed::ForgetFeeder()
 {
     m_feeder.clear();
     m_chosen.clear();
+    m_feederplaced.clear();
     m_on = DbIsFromFlatbed();
     if (CDbDatum* const sides = m_on ? DbFindSupported(0, DB_ID_INPUTDOCUMENT, DB_BIN_MACHINE) : nullptr)
         NoteReset(sides);
@@ -83,6 +84,7 @@ void DbFlatbed::AfterPass(CDbDatum* changed)
     if (!on)
         return GoBack(changed);
     DbItems()->FixImagesDifferent(/*keepmark=*/true);  // its rule ran before that of the patch sheets
+    m_feederplaced = m_placed;
     for (Former& former : m_feeder)
         if (former.state == FlatbedStateOf(former.datum))
             former.state.clear();
@@ -177,8 +179,10 @@ void DbFlatbed::GoBack(CDbDatum* changed)
     if (formers.empty()) {
         m_placed.clear();  // a flatbed's profile doesn't say it of the feeder
         MovePages(/*toflatbed=*/false);
+        std::erase_if(m_placed, [&](const Choice& placed) { return FlatbedFind(choices, placed.datum) != choices.end(); });
+    } else {
+        m_placed = std::exchange(m_feederplaced, {});
     }
-    std::erase_if(m_placed, [&](const Choice& placed) { return FlatbedFind(choices, placed.datum) != choices.end(); });
     for (const auto& [datum, value] : choices) {
         Note(datum, value);
         if (datum->GetCurrentLong() == value && FlatbedFind(changes, datum) == changes.end())

@@ -44,8 +44,9 @@ private:
     static void MeanRears(std::vector<Choice>& choices);
     void MovePages(bool toflatbed);
 
-    bool m_on = false;             // the paper source is the flatbed
-    std::vector<Former> m_feeder;  // all settings with the former source; none when the flatbed came with a profile
-    std::vector<Choice> m_chosen;  // on the flatbed, in the user's order
-    std::vector<Choice> m_placed;  // offsets and widths that the user has set, and no rule since
+    bool m_on = false;                   // the paper source is the flatbed
+    std::vector<Former> m_feeder;        // all settings with the former source; none when the flatbed came with a profile
+    std::vector<Choice> m_chosen;        // on the flatbed, in the user's order
+    std::vector<Choice> m_placed;        // offsets and widths that the user has set, and no rule since
+    std::vector<Choice> m_feederplaced;  // the same, as the source became the flatbed
 };

@@ -294,6 +294,7 @@ TEST_F(Choices, OfTheFeederComeBackFromTheFlatbed)
           "imagecroppingmode=fixed"},
          "3708"},
         {{"papersource=flatbed", "imagewidth=10200", "imageheight=5004", "papersource=adf", "imagecroppingmode=fixed"}, "0"},
+        {{"imagewidth=5004", "papersource=flatbed", "imagecroppingmode=fixed", "imagewidth=7404", "papersource=adf"}, "0"},
         {{"imagecroppingmode=fixed", "imagecroppingmode=automatic", "papersource=flatbed", "imageheight=5004",
           "imagecroppingmode=fixed"},
          "0"},
