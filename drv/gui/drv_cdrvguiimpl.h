@@ -2,11 +2,12 @@
 // The channel to the settings program: its start and stop, the requests that it serves, the messages that it shows, and the
 // lock that keeps its requests and the front end's commands apart.
 //
-// "Gui2Drv" reads documents and serves the few that can't wait; "DriverGuiDispatcher" serves the others in their order,
-// under the interface lock; "Drv2Gui" writes what anybody has to say.
+// "Gui2Drv" reads documents and serves the few that can't wait, and never takes the interface lock; "DriverGuiDispatcher"
+// serves the others in their order, under that lock; "Drv2Gui" writes what anybody has to say.
 
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -90,7 +91,10 @@ private:
     void ReleaseButtons();
     bool IsOver() const { return m_blGuiStopping || m_lost; }
     void Announce(const std::function<void()>& change);  // under the mutex, then wakes every waiter
-    bool Await(const std::function<bool()>& done);       // without the interface lock; false when the channel is over
+    // The dispatcher does meanwhile what is urgent.
+    void WaitUntil(std::unique_lock<std::mutex>& mutex, const std::function<bool()>& holds);
+    bool Await(const std::function<bool()>& done);        // without the interface lock; false when the channel is over
+    void UnderInterfaceLock(std::function<void()> work);  // the receiving thread leaves it to the dispatcher, as urgent
     void SuspendHealthCheck() { m_healthsuspended = true; }
     void ResumeHealthCheck() { m_healthsuspended = false; }
     // 1 when the program is lost.
@@ -285,7 +289,8 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
     CDrvTaskMgr m_drv2gui, m_gui2drv, m_dispatcher;
-    COsThread m_program;  // has no thread: it owns the process
+    std::deque<std::function<void()>> m_urgent;  // under the mutex: goes before the requests that wait
+    COsThread m_program;                         // has no thread: it owns the process
     unsigned long m_programid = 0;
     DrvGuiReply m_dispatcherreply, m_receiverreply, m_otherreply;  // the last under the interface lock
     std::atomic<std::thread::id> m_dispatcherid, m_receiverid;

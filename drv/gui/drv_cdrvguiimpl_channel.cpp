@@ -142,11 +142,29 @@ void CDrvGuiImpl::Announce(const std::function<void()>& change)
     m_changed.notify_all();
 }
 
+void CDrvGuiImpl::WaitUntil(std::unique_lock<std::mutex>& mutex, const std::function<bool()>& holds)
+{
+    const bool dispatches = std::this_thread::get_id() == m_dispatcherid;
+    for (;;) {
+        m_changed.wait(mutex, [&] { return holds() || (dispatches && !m_urgent.empty()); });
+        if (!dispatches || m_urgent.empty())
+            return;
+        const std::function<void()> work = std::move(m_urgent.front());
+        m_urgent.pop_front();
+        mutex.unlock();
+        {
+            const DrvInterfaceScope interface(this, "WaitUntil");
+            work();
+        }
+        mutex.lock();
+    }
+}
+
 bool CDrvGuiImpl::Await(const std::function<bool()>& done)
 {
     const auto wait = [&] {
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [&] { return done() || IsOver(); });
+        WaitUntil(lock, [&] { return done() || IsOver(); });
         return done();
     };
     if (m_interfaceowner != std::this_thread::get_id())
@@ -167,6 +185,14 @@ bool CDrvGuiImpl::Await(const std::function<bool()>& done)
     for (const EDBSTATE state : states)
         m_database->SetDbState(state);
     return came;
+}
+
+void CDrvGuiImpl::UnderInterfaceLock(std::function<void()> work)
+{
+    if (m_interfaceowner == std::this_thread::get_id())
+        work();
+    else
+        Announce([&] { m_urgent.push_back(std::move(work)); });
 }
 
 // Start and stop
@@ -247,6 +273,7 @@ void CDrvGuiImpl::GuiActionStop()
         end->thread.Stop(false, COsThread::kStopMs);
     Announce([&] {
         m_connected = m_visible = false;
+        m_urgent.clear();
         m_gui2drv.ring.clear();
         m_drv2gui.ring.clear();
     });

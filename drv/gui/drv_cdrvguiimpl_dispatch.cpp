@@ -129,7 +129,7 @@ void CDrvGuiImpl::DrvGuiDispatcher()
     m_dispatcherid = std::this_thread::get_id();
     std::unique_lock lock(m_mutex);
     for (;;) {
-        m_changed.wait(lock, [&] { return !m_gui2drv.ring.empty() || m_received || m_blGuiStopping; });
+        WaitUntil(lock, [&] { return !m_gui2drv.ring.empty() || m_received || m_blGuiStopping; });
         if (m_blGuiStopping)
             return;
         if (m_gui2drv.ring.empty())

@@ -95,12 +95,14 @@ int CDrvGuiImpl::DispatcherCalibrateEnd(COsXml*, long long reply)
         return CreateUiTaskReportStatus(reply, DRV_STS_FAIL);
     m_calibrating = false;
     const EDEVSTS status = DrvEndCalibration(m_dev);
-    const DrvInterfaceScope lock(this, "DispatcherCalibrateEnd");
-    const int type = m_database->GetCurrentLongFromId(DB_ID_CALIBRATIONTYPE);
-    return Answer(reply, MaintenanceStatus(status), [&] {
-        if (type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION || type == DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL)
-            CmdReportValuesMag();
+    UnderInterfaceLock([this, reply, status] {
+        const int type = m_database->GetCurrentLongFromId(DB_ID_CALIBRATIONTYPE);
+        Answer(reply, MaintenanceStatus(status), [&] {
+            if (type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION || type == DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL)
+                CmdReportValuesMag();
+        });
     });
+    return 0;
 }
 
 int CDrvGuiImpl::DispatcherCalibrateReset(COsXml*, long long reply)

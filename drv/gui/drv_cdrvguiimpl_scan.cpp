@@ -160,9 +160,10 @@ void CDrvGuiImpl::StopFeeding()
     m_dev->ScanRequestStop(DEV_STOPACTION_STOPFEEDING);
 }
 
-// On the receiving thread, while a preview holds the lock.
+// On the receiving thread, while a preview runs.
 int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
 {
+    UnderInterfaceLock([this] { SetPreviewFlag(DB_ID_PREVIEWMODE, false); });  // so no waiting change starts a preview
     bool pressed = false;
     Announce([&] {
         pressed = m_blRequestCancelPressed.exchange(true);
@@ -176,8 +177,6 @@ int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
             MessageManager(DEV_DLG_SCANNING, DEV_MSG_CANCELING, nullptr, 0, DEV_BUTTONS_NONE, nullptr);
         StopFeeding();
     }
-    const DrvInterfaceScope interface(this, "DispatcherRequestScanCancel");
-    SetPreviewFlag(DB_ID_PREVIEWMODE, false);
     return 0;
 }
 
@@ -339,15 +338,17 @@ void CDrvGuiImpl::EndShownPreview()
         m_driver->ScanEnd(true, false);
 }
 
-// On the receiving thread: the lock comes free when the preview has returned.
+// On the receiving thread: the preview returns first, and the next one begins afterwards.
 int CDrvGuiImpl::DispatcherImageEnd(COsXml*, long long reply)
 {
-    const DrvInterfaceScope interface(this, "DispatcherImageEnd");
-    if (!IsScanning()) {
-        MessageManagerClear(DEV_DLG_SCANNING);
-        m_driver->ScanEnd(true, false);
-    }
-    return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    UnderInterfaceLock([this, reply] {
+        if (!IsScanning()) {
+            MessageManagerClear(DEV_DLG_SCANNING);
+            m_driver->ScanEnd(true, false);
+        }
+        CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    });
+    return 0;
 }
 
 void CDrvGuiImpl::PreviewCancel()
