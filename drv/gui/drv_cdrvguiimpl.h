@@ -307,7 +307,6 @@ private:
     // Each button works once, until RESETFLAGS.
     std::atomic<bool> m_blRequestScanPressed{false}, m_blRequestOkPressed{false}, m_blRequestCancelPressed{false},
         m_blRequestPreviewPressed{false}, m_blAutoColorLearnPressed{false}, m_blEcdoCustomLearnPressed{false};
-    size_t m_cancelreaches = 0;           // under the mutex: how many waiting requests the scan's Cancel is meant for
     std::atomic<bool> m_scanended{true};  // no preview image is out
 
     // Under the interface lock

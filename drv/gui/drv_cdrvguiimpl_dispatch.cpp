@@ -136,10 +136,7 @@ void CDrvGuiImpl::DrvGuiDispatcher()
             break;
         const std::string text = std::move(m_gui2drv.ring.front());
         m_gui2drv.ring.pop_front();
-        if (m_cancelreaches == 0)
-            m_blRequestCancelPressed = false;  // what it was meant for has ended
-        else
-            --m_cancelreaches;
+        m_blRequestCancelPressed = false;  // what it was meant for has ended
         m_changed.notify_all();
         lock.unlock();
         ServeDocument(text, /*atonce=*/false);

@@ -149,7 +149,7 @@ int CDrvGuiImpl::DispatcherRequestScan(COsXml*, long long reply)
     // After the begin, which empties both.
     m_database->ConfigSetString("state-imageavailablesent", "", DB_CONFIGTARGET_MODEL);
     m_database->ConfigSetString("state-requestscan", "true", DB_CONFIGTARGET_MODEL);
-    if (m_blRequestCancelPressed)  // during the set-up, when there was nothing to stop yet
+    if (m_blRequestCancelPressed)  // perhaps just before the begin, which forgets former stops
         StopFeeding();
     return status;
 }
@@ -160,18 +160,27 @@ void CDrvGuiImpl::StopFeeding()
     m_dev->ScanRequestStop(DEV_STOPACTION_STOPFEEDING);
 }
 
-// On the receiving thread, while a preview runs.
+// On the receiving thread, while a preview runs. What waits behind it to scan is answered, and never begins.
 int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
 {
     UnderInterfaceLock([this] { SetPreviewFlag(DB_ID_PREVIEWMODE, false); });  // so no waiting change starts a preview
     bool pressed = false;
+    std::vector<long long> unbegun;
     Announce([&] {
         pressed = m_blRequestCancelPressed.exchange(true);
-        m_cancelreaches = m_gui2drv.ring.size();
+        std::erase_if(m_gui2drv.ring, [&](const std::string& text) {
+            const std::string_view name = DrvCommandOf(text);
+            const bool scans = (name == "requestpreview" || name == "requestscan") && DrvCountCommands(text) == 1;
+            if (scans)
+                unbegun.push_back(DrvGuiAttribute(text, "id").value_or(0));
+            return scans;
+        });
     });
     if (!pressed)
         SendEmptyImage();
     CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
+    for (const long long request : unbegun)
+        CreateUiTaskReportStatus(request, DRV_STS_SUCCESS);
     if (!pressed) {
         if (m_dialogs >> DEV_DLG_SCANNING & 1)
             MessageManager(DEV_DLG_SCANNING, DEV_MSG_CANCELING, nullptr, 0, DEV_BUTTONS_NONE, nullptr);

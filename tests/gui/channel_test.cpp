@@ -214,6 +214,24 @@ TEST_F(Channel, CancelsASlowPreview)
     EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
 }
 
+// The user sees the image, but the scanner hasn't finished: he presses Preview again and changes a setting.
+TEST_F(Channel, CancelReachesWhatWaitsBehindAPreview)
+{
+    Show(kSheet + std::string("pause 60000\n"));
+    ASSERT_EQ(Change("previewupdate", "true"), "success");
+    EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
+    const int change = window.Tell(
+        "post <imageend></imageend>\npost <requestpreview></requestpreview>\n"
+        "post <setvalue><id>contrast</id><value>5</value></setvalue>");
+    const auto since = Clock::now();
+    EXPECT_EQ(window.Status("requestscancancel"), "success");
+    for (const int request : {change - 2, change - 1, change})
+        EXPECT_EQ(Element(window.Reply(request), "status"), "success");
+    EXPECT_TRUE(Within(1, since));
+    EXPECT_EQ(Current("contrast"), "5");
+    EXPECT_EQ(std::ranges::count(module.Tasks(), "scanbegin"), 1);
+}
+
 TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
 {
     Show("inquiry everything\nanswer setupbegin busy 1\n");
