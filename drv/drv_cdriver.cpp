@@ -148,14 +148,14 @@ EDEVSTS CDriver::ScanBegin(EDRVSCANTYPE type, bool again)
 {
     if (m_dev->IsCalibrating())
         return DEV_STS_BUSY;
+    // Once the state tells of this scan, the front end may have stopped it.
+    if (m_state < DRV_STATE_SCANNING)
+        m_dev->ScanForgetStop();
     if (m_dev->ScanIsScanning()) {
         if (m_state >= DRV_STATE_SCANNING)
             return DEV_STS_BUSY;
         m_dev->ScanEnd();  // a preview whose image was never released
     }
-    // Once the state tells of this scan, the front end may have stopped it.
-    if (m_state < DRV_STATE_SCANNING)
-        m_dev->ScanForgetStop();
     m_database->ClearDbState(DB_STATE_ASSISTANT);
     m_gotimage = false;
     m_imageannounced = false;

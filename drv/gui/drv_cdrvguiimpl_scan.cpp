@@ -132,7 +132,10 @@ int CDrvGuiImpl::DispatcherRequestScan(COsXml*, long long reply)
 {
     if (IsScanning() || m_blRequestScanPressed || m_blRequestPreviewPressed)
         return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
-    EndShownPreview();
+    if (!m_scanended)
+        PreviewCancel();  // the driver's end of a scan would forget a Cancel that is meant for this one
+    if (m_blRequestCancelPressed.exchange(false))
+        return CreateUiTaskReportStatus(reply, DRV_STS_SUCCESS);
     m_blRequestScanPressed = true;
     const bool restored = RequestOkCancel(/*ok=*/true, /*onlyrestore=*/true);
     TaskBegin(reply);

@@ -232,6 +232,22 @@ TEST_F(Channel, CancelReachesWhatWaitsBehindAPreview)
     EXPECT_EQ(std::ranges::count(module.Tasks(), "scanbegin"), 1);
 }
 
+// A preview whose image is still out is ended first, which takes its time.
+TEST_F(Channel, CancelReachesWhatStillEndsAShownPreview)
+{
+    Show("takes scanend 500\n" + std::string(kSheet));
+    for (const std::string next : {"requestpreview", "requestscan"}) {
+        EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
+        module.Tasks();
+        window.Tell("post " + OsTestTag(next, ""));
+        EXPECT_TRUE(Soon([&] { return WasTold("scanend"); }));
+        EXPECT_EQ(window.Status("requestscancancel"), "success");
+        EXPECT_EQ(window.Status("querysupport"), "success");  // behind it
+        EXPECT_FALSE(WasTold("scanbegin")) << next;
+        EXPECT_EQ(Status("scanrequeststop"), "invalidstate");
+    }
+}
+
 TEST_F(Channel, PreviewsTheShownSideAndAdmitsTrouble)
 {
     Show("inquiry everything\nanswer setupbegin busy 1\n");
