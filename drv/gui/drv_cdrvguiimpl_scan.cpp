@@ -1,6 +1,7 @@
 #define OS_UNIT "drv_cdrvguiimpl"
 // The buttons of the settings window: Scan, Preview, OK and Cancel.
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 
@@ -20,6 +21,8 @@ namespace {
 constexpr std::chrono::milliseconds kGuiPollTime{100};
 constexpr std::chrono::milliseconds kGuiFlushTime{100};
 constexpr int kGuiNoProfileSync = 2;  // a bit of ForceProfileSync
+// What feeds paper as soon as its turn comes.
+constexpr std::string_view kGuiScans[] = {"autocolorlearn", "ecdocustomlearnvariability", "requestpreview", "requestscan"};
 
 }  // namespace
 
@@ -172,8 +175,7 @@ int CDrvGuiImpl::DispatcherRequestScanCancel(COsXml*, long long reply)
     Announce([&] {
         pressed = m_blRequestCancelPressed.exchange(true);
         std::erase_if(m_gui2drv.ring, [&](const std::string& text) {
-            const std::string_view name = DrvCommandOf(text);
-            const bool scans = (name == "requestpreview" || name == "requestscan") && DrvCountCommands(text) == 1;
+            const bool scans = std::ranges::count(kGuiScans, DrvCommandOf(text)) > 0 && DrvCountCommands(text) == 1;
             if (scans)
                 unbegun.push_back(DrvGuiAttribute(text, "id").value_or(0));
             return scans;

@@ -221,11 +221,11 @@ TEST_F(Channel, CancelReachesWhatWaitsBehindAPreview)
     ASSERT_EQ(Change("previewupdate", "true"), "success");
     EXPECT_TRUE(Has(Preview(), "<imagefilename>"));
     const int change = window.Tell(
-        "post <imageend></imageend>\npost <requestpreview></requestpreview>\n"
+        "post <imageend></imageend>\npost <requestpreview></requestpreview>\npost <autocolorlearn></autocolorlearn>\n"
         "post <setvalue><id>contrast</id><value>5</value></setvalue>");
     const auto since = Clock::now();
     EXPECT_EQ(window.Status("requestscancancel"), "success");
-    for (const int request : {change - 2, change - 1, change})
+    for (int request = change - 3; request <= change; ++request)
         EXPECT_EQ(Element(window.Reply(request), "status"), "success");
     EXPECT_TRUE(Within(1, since));
     EXPECT_EQ(Current("contrast"), "5");
