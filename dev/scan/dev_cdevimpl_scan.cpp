@@ -25,7 +25,8 @@ constexpr int kScanEndStartMs = 1000;
 constexpr int kScanEndMs = 3000;
 constexpr int kScanEndSlowMs = 7000;  // more for image processing that is busy with a large image
 
-// One end of a scan at a time, whichever device it is. Held for seconds, so it sleeps.
+// One end of a scan at a time, whichever device it is. Held for seconds, or minutes beside a scanner that hangs, so it
+// sleeps.
 std::mutex s_scanEnd;
 
 // As a rule it waits for its workers, and they for a partner that doesn't answer.
@@ -207,6 +208,10 @@ EDEVSTS CDevImpl::ScanRequestStop(EDEVSTOPACTION action)
     for (int waited = 0; !scan.threadstarted && ScanIsScanning() && waited < kScanStartMs; waited += kScanPollMs)
         COsTime::Sleep(kScanPollMs, OS_UNIT, __LINE__);
 
+    if (action != DEV_STOPACTION_CANCEL && action != DEV_STOPACTION_DISCONNECTED) {
+        OsLogSerious("Unrecognized a_escnstopaction...%d", action);
+        return DEV_STS_BADARG;
+    }
     scan.stopstatus = action == DEV_STOPACTION_DISCONNECTED ? DEV_STS_DISCONNECTED : DEV_STS_CANCEL;
     ScanThreadSetCommand(OS_THREADCMD_HALT);
     return DEV_STS_SUCCESS;
